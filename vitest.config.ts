@@ -19,6 +19,8 @@ export default defineConfig({
     // Journeys start a browser each; more at once only slow each other down.
     maxWorkers: 6,
     sequence: { sequencer: LongestFirst },
+    // A failed test shows what the program has logged.
+    silent: 'passed-only',
     testTimeout: 30_000,
     hookTimeout: 60_000,
     // Journeys depend on many processes. The report names those that needed a second try: look into them.

@@ -1,6 +1,5 @@
-; What installing and uninstalling mean for this program besides files: a running model runtime is saved and ended, the
-; driver is installed when the package brings one for its drive program, and the registry tells what is there.
-; `package.nsi` calls the three hooks.
+; Hooks that `package.nsi` calls, besides copying files: they save and stop a running model runtime, install the driver
+; if the package contains one, and write the registry.
 
 !include "hidden-run.nsh"
 !include "running-programs.nsh"
@@ -9,11 +8,11 @@
   !include "driver.nsh"
 !endif
 
-; Before any file is written or removed.
+; Called before any file is written or deleted.
 !macro customCheckAppRunning
   !ifdef BUILD_UNINSTALLER
     Call un.tvrRequireOwnFolder
-    ; an earlier attempt that was stopped by a file in use has done this already
+    ; An earlier attempt may have done this before it met a file in use
     ${If} $isUpdated = 1
     ${OrIf} ${FileExists} "$INSTDIR\resources\backend\backend.exe"
       Call un.tvrUnpackCleanup
@@ -26,7 +25,7 @@
     Call tvrMakeOwnFolder
     Call tvrUnpackCleanup
     Call tvrCloseAll
-    ; whoever picks another folder this time may still use the models of the last one
+    ; The user may still use models of the installation in the last folder
     ReadRegStr $0 HKCU "${INSTALL_REGISTRY_KEY}" "InstallLocation"
     ${If} $0 != ""
     ${AndIf} $0 != $INSTDIR
@@ -39,7 +38,7 @@
   !endif
 !macroend
 
-; After the files have been written.
+; Called after the files have been written.
 !macro customInstall
   !ifdef DRIVER_SETUP
     Call tvrInstallDriver
@@ -50,7 +49,7 @@
   DetailPrint "${TEXT_COMPLETE}"
 !macroend
 
-; After the files have been removed. The users' model changes stay.
+; Called after the files have been deleted. The user's changes to models are kept.
 !macro customUnInstall
   DeleteRegKey HKCU "${LAUNCHER_KEY}"
 !macroend

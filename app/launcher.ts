@@ -1,8 +1,8 @@
 import { userDataFolder } from '../platform/folders.ts'
-import type { HeldName } from '../platform/held-names.ts'
+import type { NameLock } from '../platform/name-lock.ts'
 import { endOwnProcess, startDetached } from '../platform/processes.ts'
 import { lookForNetworkProxy } from '../platform/proxy.ts'
-import { browserTroubles } from '../platform/shell/find-browser.ts'
+import { browserProblems } from '../platform/shell/find-browser.ts'
 import type { Shell } from '../platform/shell/types.ts'
 import { delay } from '../shared/async/time-limit.ts'
 import { errorText } from '../shared/results.ts'
@@ -37,18 +37,18 @@ const channelModules: readonly ChannelModuleEntry[] = [
   { name: 'app/ipc/web-views', load: () => import('./ipc/web-views.ts') },
 ]
 
-/** The user has started the launcher while it was ending. */
-let isWantedAgain = false
+/** True when the user has started the launcher again while it was quitting. */
+let isRestartRequested = false
 
-export function startedAgain(): void {
-  if (state.isQuitting) isWantedAgain = true
+export function handleSecondStart(): void {
+  if (state.isQuitting) isRestartRequested = true
   else void revealForSecondStart()
 }
 
-/** From the first line of the log to the end of the process. The lock has been taken, and the browser is starting. */
-export async function runLauncher(shell: Shell, lock: HeldName): Promise<void> {
+/** Runs the launcher until its process ends. Call it when the instance lock is taken and the browser is starting. */
+export async function runLauncher(shell: Shell, lock: NameLock): Promise<void> {
   process.on('uncaughtException', error => void reportCrash(error))
-  // Whoever read the console may have gone; writing on must not count as a crash.
+  // Ignore write errors: the program that reads the console may have ended, and that is no crash.
   for (const console of [process.stdout, process.stderr]) console.on('error', () => {})
 
   state.shell = shell
@@ -64,35 +64,38 @@ export async function runLauncher(shell: Shell, lock: HeldName): Promise<void> {
   watchPage(window)
   obeyParentProcess(window)
   warnAdministrator(window)
-  // A desktop session that ends, or the terminal, asks for the same end as the user.
+  // SIGINT comes from a terminal, SIGTERM when the desktop session ends. Both close the window, as the user does.
   for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => void window.close())
   window.on('loaded', cleanUpTemporaryFiles)
   window.on('loaded', () => lookForNetworkProxy().catch(error => log().warn('[Proxy]', errorText(error))))
   console.log('[App] 启动完成')
 }
 
-async function quit(lock: HeldName): Promise<void> {
+async function quit(lock: NameLock): Promise<void> {
   await finishAfterWindow().catch(error => console.error('清理失败:', errorText(error)))
   await Promise.all([endAttachedBackends(), state.shell?.close()])
   await saveLastChanges()
-  // An installer must find no launcher running.
-  if (!state.isUpdating) await followUp(lock)
+  // Don't restart during an update: the installer must find no launcher running.
+  if (!state.isUpdating) await restartIfNeeded(lock)
   await endOwnProcess(0)
 }
 
-/** A window that has crashed comes back, but not again and again. */
-async function followUp(lock: HeldName): Promise<void> {
-  if (isWantedAgain) return startAgain(lock)
+/**
+ * Restarts the launcher if the user asked for it, or if the window has crashed. A crash in the first minute shows an
+ * error instead.
+ */
+async function restartIfNeeded(lock: NameLock): Promise<void> {
+  if (isRestartRequested) return restart(lock)
   if (!state.mainWindow?.isLost) return
-  // When a session of Windows ends, this process ends meanwhile
+  // If the window was lost because the Windows session ends, this process ends during the delay
   await delay(3000)
-  if (process.uptime() > 60) return startAgain(lock)
+  if (process.uptime() > 60) return restart(lock)
   void lock.release()
-  await showStartupError({ ...runSystemDiagnostics(), issues: [browserTroubles.endsAtOnce] })
+  await showStartupError({ ...runSystemDiagnostics(), issues: [browserProblems.endsAtOnce] })
 }
 
-/** Without its lock this launcher does not pass for a running one. */
-async function startAgain(lock: HeldName): Promise<void> {
+/** Releases the instance lock first, so that the new process doesn't take this one for a running launcher. */
+async function restart(lock: NameLock): Promise<void> {
   void lock.release()
   const items = process.argv.slice(isPackaged ? 2 : 1)
   await startDetached(process.execPath, items, { folder: process.cwd(), hasWindow: true }).catch(error =>
@@ -111,7 +114,7 @@ function startLogger(): void {
   }
 }
 
-/** `--vts=<folder>`; of several the last one counts. */
+/** Reads `--vts=<folder>` from the command line. The last such argument counts. */
 function folderFromCommandLine(items: readonly string[]): string | null {
   const given = items.findLast(item => item.startsWith('--vts='))
   return given?.slice('--vts='.length) || null

@@ -9,22 +9,24 @@ main().catch(async error => {
   process.exit(1)
 })
 
-/** The browser takes longest to get ready, so it starts before the launcher itself is loaded. */
+/** Starts the browser before the launcher's modules are loaded, since the browser takes longest. */
 async function main(): Promise<void> {
-  if (await goesOnAsUser()) return
-  const lock = await acquireInstanceLock(userDataFolder(), async () => (await import('./launcher.ts')).startedAgain())
+  if (await restartAsUser()) return
+  const lock = await acquireInstanceLock(userDataFolder(), async () =>
+    (await import('./launcher.ts')).handleSecondStart(),
+  )
   if (!lock) return
-  const log = async (trouble: string) => (await import('./lib/page-watch.ts')).hearShell(trouble)
+  const log = async (problem: string) => (await import('./lib/page-watch.ts')).logShellProblem(problem)
   const shell = openShell({ userData: userDataFolder(), log })
   const { runLauncher } = await import('./launcher.ts')
   await runLauncher(shell, lock)
 }
 
 /**
- * An administrator's drive is not there for others, so VTube Studio would miss its models. True when the launcher goes on
- * without those rights, as another process.
+ * Restarts a launcher that has administrator rights without them: VTube Studio can't see an administrator's drive, and
+ * so no encrypted models. True when the new process has started.
  */
-async function goesOnAsUser(): Promise<boolean> {
+async function restartAsUser(): Promise<boolean> {
   if (!isSea() || !runsAsAdministrator()) return false
   return startAsUser(userDataFolder(), process.argv.slice(2)).catch(() => false)
 }

@@ -3,7 +3,7 @@ import { isRecord, type UnknownRecord } from '../shared/records.ts'
 import { DEFAULT_VIRTUAL_DRIVE, normalizeVirtualDrive } from '../shared/virtual-drive.ts'
 import type { Switch } from './command-line.ts'
 
-/** The named arguments of one call. Unknown ones are ignored, and those without a value are not there. */
+/** Holds the named arguments of one command. Ignores unknown names; an argument without a value counts as missing. */
 export class CommandArguments {
   readonly #values: ReadonlyMap<string, unknown>
 
@@ -30,7 +30,7 @@ export class CommandArguments {
     return Number.isFinite(value) ? value : fallback
   }
 
-  /** The VTube Studio folder, or an empty text when the caller knows none. */
+  /** The VTube Studio folder; empty when the caller doesn't know it. */
   get vtsFolder(): string {
     return this.text('vts')
   }
@@ -39,7 +39,10 @@ export class CommandArguments {
     return normalizeVirtualDrive(this.text('mount'), DEFAULT_VIRTUAL_DRIVE)
   }
 
-  /** The caller's own, or its text: inline, or in a file named by `@` or by `opts_json_file`. The caller deletes the file. */
+  /**
+   * The JSON object in `opts_json`: inline, or in a file that `@` or `opts_json_file` names. The caller deletes that
+   * file.
+   */
   get record(): UnknownRecord {
     const given = this.#values.get('opts_json') ?? ''
     const record = typeof given === 'string' ? this.#readRecord(given) : given
@@ -53,7 +56,7 @@ export class CommandArguments {
     try {
       return text.trim() === '' ? {} : JSON.parse(text)
     } catch {
-      // the parser's own complaint would quote the text, passwords included
+      // The parser's own error would quote the text, which may hold a password
       return undefined
     }
   }

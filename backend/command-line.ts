@@ -1,6 +1,9 @@
 import { CommandArguments } from './arguments.ts'
 
-/** Keys that callers send bare. Others take the next item as their value, even a name that looks like a switch. */
+/**
+ * Keys that callers send without a value. Every other key takes the next item as its value, even a name such as
+ * `--hidden`.
+ */
 const switches = [
   'clean_vtube_hotkeys',
   'confirm_cleanup',
@@ -17,15 +20,15 @@ const switches = [
   'use_steam',
 ] as const
 
-/** Commands can ask for no others, so none is missing above. */
+/** `CommandArguments.flag` takes only these names, so that none can be missing in the list. */
 export type Switch = (typeof switches)[number]
 
-/** What callers other than the launcher say: `--key value`, or a bare `--key` for true. */
+/** Reads the command line of callers other than the launcher: `--key value`, or a bare `--key` for true. */
 export function argumentsIn(items: readonly string[]): CommandArguments {
   const values: Record<string, string | true> = {}
   for (let index = 0; index < items.length; index += 1) {
     const item = items[index] ?? ''
-    // not named: it may be a password
+    // Don't quote the item: it may be a password
     if (!item.startsWith('--')) throw new Error(`Unexpected argument in place ${index + 1}`)
     const key = item.slice(2)
     const isBare = isSwitch(key) ? !['true', 'false'].includes(items[index + 1] ?? '') : isKey(items, index + 1)
@@ -39,7 +42,10 @@ function isSwitch(key: string): boolean {
   return switches.some(known => known === key)
 }
 
-/** After a value comes a key: what looks like one and is followed by a value must be one, and the key before it bare. */
+/**
+ * Tells whether an unknown key's next item is a key too, so that the unknown one has no value. An item that begins with
+ * `--` and has a value behind it is a key.
+ */
 function isKey(items: readonly string[], index: number): boolean {
   const [item, next] = items.slice(index)
   return item === undefined || (item.startsWith('--') && next !== undefined && !next.startsWith('--'))

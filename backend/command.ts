@@ -1,17 +1,19 @@
 import type { AnyAnswer } from '../shared/results.ts'
 import type { CommandArguments } from './arguments.ts'
 
-/** One progress line; `message` is Chinese, the page translates the texts that it knows. */
 export interface Progress {
+  /** What the user reads, in Chinese. The page translates the texts that it knows. */
   readonly message?: string
-  /** 0 to 100. */
+  /** Marks the step in which VTube Studio asks its user to let the launcher in. The page shows it in its own way. */
+  readonly code?: 'permission_asked'
+  /** How much is done, from 0 to 100. */
   readonly percent?: number
   readonly scope?: Scope
-  /** In bytes; the speed in bytes per second. */
+  /** `downloaded` and `total` are in bytes, `speed` in bytes per second. */
   readonly downloaded?: number
   readonly total?: number
   readonly speed?: number
-  /** What a download brings: a product or a package. */
+  /** The product or package that is being downloaded. */
   readonly packageId?: string
   readonly title?: string
 }
@@ -23,12 +25,12 @@ export type Scope = RuntimeScope | DownloadScope
 export interface CommandContext {
   readonly args: CommandArguments
   progress(progress: Progress): void
-  /** Free text that the page shows live. Never a secret. */
+  /** Shows free text on the page at once. Never pass a secret. */
   log(text: string): void
 }
 
 /**
- * Gives its result, or null when it prints nothing (resident and detached commands). Throws only for faults of its own.
- * No member is called `data`, except in the model catalogue.
+ * Returns the command's result, or null when it prints none, as resident and detached commands do. Throws only for
+ * bugs. A result has no member called `data`, except in the model catalogue.
  */
 export type Command = (context: CommandContext) => Promise<AnyAnswer | null>

@@ -3,7 +3,7 @@ import { argumentsIn } from './command-line.ts'
 import { writeLog } from './output.ts'
 import { serveDrive } from './runtime/drive.ts'
 
-/** An installation has a program of its own for the drive: `--mount <letter> --session <name>`. */
+/** The program that serves the virtual drive of one installation: `--mount <letter> --session <name>`. */
 const args = argumentsIn(process.argv.slice(2))
 
 serveDrive({ letter: args.driveLetter, session: args.text('session') }).catch(error => {

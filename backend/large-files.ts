@@ -4,24 +4,24 @@ import { Writable } from 'node:stream'
 import { setImmediate as turn } from 'node:timers/promises'
 
 /**
- * Commands that move gigabytes do nothing else meanwhile. Without handing each piece from thread to thread they need a
- * fraction of the time, above all beside a game. Not for the live bridge, which must answer at any moment.
+ * Reads and writes files of gigabytes synchronously. This takes a fraction of the time that streams need, above all
+ * while a game is running, but blocks the process: never use it in the live bridge, which must answer at any moment.
  */
 
-const pieceSize = 256 * 1024
+const chunkSize = 256 * 1024
 
-/** All pieces share one buffer: each is gone when the next one is asked for. */
-export async function* piecesOf(file: string, start = 0, end = Number.POSITIVE_INFINITY): AsyncGenerator<Buffer> {
+/** Reads a file piece by piece. All pieces share one buffer, so use each before you ask for the next. */
+export async function* readChunks(file: string, start = 0, end = Number.POSITIVE_INFINITY): AsyncGenerator<Buffer> {
   const opened = openSync(file, 'r')
   try {
-    const buffer = Buffer.allocUnsafe(pieceSize)
+    const buffer = Buffer.allocUnsafe(chunkSize)
     for (let position = start; position < end; ) {
-      const length = readSync(opened, buffer, 0, Math.min(pieceSize, end - position), position)
+      const length = readSync(opened, buffer, 0, Math.min(chunkSize, end - position), position)
       if (length === 0) return
       yield buffer.subarray(0, length)
       position += length
-      // signals and timers get their turn now and then
-      if (position % (64 * pieceSize) < length) await turn()
+      // Lets signals and timers run now and then
+      if (position % (64 * chunkSize) < length) await turn()
     }
   } finally {
     closeSync(opened)
@@ -30,18 +30,18 @@ export async function* piecesOf(file: string, start = 0, end = Number.POSITIVE_I
 
 export async function sha256Of(file: string): Promise<string> {
   const hash = createHash('sha256')
-  for await (const piece of piecesOf(file)) hash.update(piece)
+  for await (const chunk of readChunks(file)) hash.update(chunk)
   return hash.digest('hex')
 }
 
-/** A new file; it must not exist yet. */
+/** Creates a file and returns a stream that writes to it. Throws when the file exists. */
 export function newFile(file: string): Writable {
   const opened = openSync(file, 'wx')
   return new Writable({
-    highWaterMark: pieceSize,
-    write(piece: Buffer, _encoding, done) {
+    highWaterMark: chunkSize,
+    write(chunk: Buffer, _encoding, done) {
       try {
-        writeWhole(opened, piece)
+        writeFully(opened, chunk)
         done()
       } catch (error) {
         done(error as Error)
@@ -54,6 +54,6 @@ export function newFile(file: string): Writable {
   })
 }
 
-export function writeWhole(opened: number, piece: Buffer): void {
-  for (let written = 0; written < piece.length; ) written += writeSync(opened, piece, written)
+export function writeFully(opened: number, chunk: Buffer): void {
+  for (let written = 0; written < chunk.length; ) written += writeSync(opened, chunk, written)
 }

@@ -5,15 +5,15 @@ import { CommandArguments } from './arguments.ts'
 import { argumentsIn } from './command-line.ts'
 import { runCommand } from './run-command.ts'
 
-// no `await` out here: a packed program cannot wait before it has begun
+// No top-level `await`: the packed program can't start with one
 run(process.argv.slice(2)).then(code => {
   process.exitCode = code
 })
 
-// Who is ended from outside would leave nothing of what it has compiled, and the next one would need longer and more memory
+// Save compiled code early: a process that is ended from outside would save none, and the next start would be slower
 setTimeout(flushCompileCache, 3000).unref()
 
-/** Exit code 0: the command ran to its end and printed its result. 1: there is none, and the reason is on standard error. */
+/** Returns the exit code. 0: the command ran to its end and printed its result. 1: the reason is on standard error. */
 async function run([name = '', ...items]: readonly string[]): Promise<number> {
   if (name === 'owned-process-cleanup') return (await import('./owned-processes/index.ts')).answerInstaller(items)
   if (name === shortCommands) return (await import('./short-commands.ts')).runShortCommands()
@@ -21,7 +21,7 @@ async function run([name = '', ...items]: readonly string[]): Promise<number> {
   return runCommand(name, isOurLauncher ? readInput : () => argumentsIn(items))
 }
 
-/** A record that has not come whole, because its sender has gone, is none. */
+/** Reads the arguments from standard input. Throws when the sender ended before the record was complete. */
 async function readInput(): Promise<CommandArguments> {
   const record = await text(process.stdin)
   try {

@@ -1,20 +1,17 @@
 import type { Text, Warnings } from '../shared/text.ts'
 
-let waiting: readonly Text[] = []
+let pendingWarnings: readonly Text[] = []
 
-/**
- * Something that the user should know although nothing has failed. Whoever finds it out is mostly too deep down to answer
- * the user, so the next result takes it along.
- */
-export function tellUser(notice: Text): void {
-  waiting = [...waiting, notice]
+/** Adds a warning for the user to the next result, for code that has no result of its own to put it into. */
+export function warnUser(notice: Text): void {
+  pendingWarnings = [...pendingWarnings, notice]
 }
 
-/** The members of a result for everything that was to be told since the last one. */
+/** Returns the warnings since the last call, as members of a result. */
 export function takeWarnings(): Warnings {
-  if (waiting.length === 0) return {}
-  const told = waiting
-  waiting = []
-  const lines = (language: keyof Text) => [...new Set(told.map(notice => notice[language]))].join('\n')
+  if (pendingWarnings.length === 0) return {}
+  const warnings = pendingWarnings
+  pendingWarnings = []
+  const lines = (language: keyof Text) => [...new Set(warnings.map(notice => notice[language]))].join('\n')
   return { warning: lines('zh'), warning_en: lines('en'), warning_ja: lines('ja') }
 }

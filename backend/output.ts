@@ -8,7 +8,7 @@ export function writeLine(value: object): void {
 }
 
 export function writeText(text: string): void {
-  writeWhole(1, Buffer.from(text))
+  writeBytes(1, Buffer.from(text))
 }
 
 export function writeProgress(progress: Progress): void {
@@ -20,36 +20,39 @@ export function writeResult(result: AnyAnswer): void {
 }
 
 export function writeLog(text: string): void {
-  writeWhole(2, Buffer.from(`${text}\n`))
+  writeBytes(2, Buffer.from(`${text}\n`))
 }
 
-/** Nothing more comes from this command, although the process goes on. */
+/** Marks the end of a command's output, since the process goes on to the next command. */
 export function writeEnd(exitCode: number): void {
   const mark = Buffer.of(exitCode === 0 ? endMarks.done : endMarks.failed)
-  writeWhole(2, mark)
-  writeWhole(1, mark)
+  writeBytes(2, mark)
+  writeBytes(1, mark)
 }
 
-/** The uninstaller looks for the text `"success": true`. Inside the members nobody looks, and a list can be long. */
+/**
+ * Writes a space after each colon and comma, since the uninstaller looks for the text `"success": true`. Members inside
+ * members stay compact: lists can be long.
+ */
 function lineOf(value: object): string {
   const members = Object.entries(value).filter(([, member]) => member !== undefined)
   return `{${members.map(([name, member]) => `${JSON.stringify(name)}: ${JSON.stringify(member)}`).join(', ')}}\n`
 }
 
 /**
- * Writes past `process.stdout`, which would make the pipe refuse when it is full. A reader that has gone away never ends
- * a command: a stop must still save the model cache.
+ * Writes synchronously instead of through `process.stdout`, whose pipe would refuse bytes when it is full. Never throws
+ * when the reader has gone: a stop must still save the model cache.
  */
-function writeWhole(stream: 1 | 2, bytes: Buffer): void {
+function writeBytes(stream: 1 | 2, bytes: Buffer): void {
   let rest = bytes
   try {
     while (rest.length > 0) rest = rest.subarray(writeSome(stream, rest))
   } catch {
-    // nobody reads any more
+    // Nobody reads the pipe any more, but the command goes on
   }
 }
 
-/** A caller may hand in a pipe that refuses all the same. */
+/** Returns how many bytes were written. Waits a millisecond when the caller's pipe is full. */
 function writeSome(stream: 1 | 2, bytes: Buffer): number {
   try {
     return writeSync(stream, bytes)

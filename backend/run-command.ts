@@ -4,7 +4,7 @@ import { commands, isCommand } from './commands/index.ts'
 import { takeWarnings } from './notices.ts'
 import { writeLog, writeProgress, writeResult } from './output.ts'
 
-/** Gives the exit code: 0 when the command has printed its result, 1 when the reason is on standard error. */
+/** Returns the exit code: 0 when the command has printed its result, 1 when the reason is on standard error. */
 export async function runCommand(
   name: string,
   given: () => CommandArguments | Promise<CommandArguments>,

@@ -5,7 +5,10 @@ import { takeWarnings } from './notices.ts'
 import { writeEnd } from './output.ts'
 import { runCommand } from './run-command.ts'
 
-/** Carries out one command after the other until its input closes. What one has left behind never reaches the next. */
+/**
+ * Runs the commands that come in, one after the other, until the input closes. Warnings of one command never reach the
+ * next.
+ */
 export async function runShortCommands(): Promise<number> {
   writeEnd(0)
   for await (const line of createInterface({ input: process.stdin })) {
@@ -13,7 +16,7 @@ export async function runShortCommands(): Promise<number> {
     const exitCode = await runCommand(name, () => new CommandArguments(args))
     takeWarnings()
     writeEnd(exitCode)
-    // Of all commands this is the one that a click waits for: what it needs is there before it comes
+    // Load this command's modules in advance: a click on a model waits for it
     void import('./commands/models-load.ts')
   }
   return 0

@@ -30,6 +30,17 @@ test.each([
   expect(takeWarnings()).toEqual({})
 })
 
+test('a file that was taken away comes back from its copy, and the user is told once', async () => {
+  rmSync(file)
+  expect(await readStateFile('list.json')).toEqual(whole)
+  expect(takeWarnings().warning_en).toBe('list.json was missing and has been restored from its copy')
+  rmSync(file)
+  await changeStateFile('list.json', stored => ({ ...(stored as typeof whole), more: true }))
+  takeWarnings()
+  expect(await readStateFile('list.json')).toEqual({ ...whole, more: true })
+  expect(takeWarnings()).toEqual({})
+})
+
 test('a change of a damaged file starts from the copy; without one it starts anew and says so', async () => {
   writeFileSync(file, '{')
   await changeStateFile('list.json', stored => ({ ...(stored as typeof whole), more: true }))
@@ -53,7 +64,7 @@ test('a folder in its place counts as damaged', async () => {
 test('a file that another program holds begins no new one', async () => {
   const held = Object.assign(new Error('held'), { code: 'EBUSY' })
   vi.mocked(readFile).mockRejectedValue(held)
-  // the patience for such a file
+  // Skip the second in which a busy file is tried again
   let now = Date.now()
   const clock = vi.spyOn(Date, 'now').mockImplementation(() => (now += 600))
   await expect(readStateFile('list.json')).rejects.toThrow('list.json cannot be read now')

@@ -1,39 +1,44 @@
 import { rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
-import { readIfThere, renamePatiently, replaceFile, setAsideSync } from '../platform/files.ts'
+import { readIfThere, renameWithRetry, replaceFile, setAsideSync, statIfThere } from '../platform/files.ts'
 import { backendStateFolder } from '../platform/folders.ts'
 import { changeSharedFile } from '../platform/shared-file.ts'
-import { tellUser } from './notices.ts'
-import { ActionFailure } from './vts/errors.ts'
+import { ActionFailure } from './failures.ts'
+import { warnUser } from './notices.ts'
 
 /**
- * JSON files of the state folder, or of another one when a full path is given. Each has a copy beside it, so that one that
- * was damaged costs nothing: it is set aside, and the copy takes its place. One that cannot be read now may be whole:
- * nothing begins without it, and nothing is written over it.
+ * Reads and changes JSON files in the state folder, or at a full path. Each file has a copy beside it, which replaces a
+ * file that is damaged or was removed by a virus scanner. A file that can't be read now may be intact, so it is neither
+ * replaced nor taken for missing.
  */
 
-/** Null when there is no such file. */
+/** Returns the stored value. Null when neither the file nor its copy exists. */
 export async function readStateFile(name: string): Promise<unknown> {
-  const text = await readIfThere(pathOf(name)).catch(() => '')
-  if (text === null) return null
-  const stored = parse(text)
+  const file = pathOf(name)
+  const text = await readIfThere(file).catch(() => '')
+  if (text === null && !(await statIfThere(copyOf(file)))) return null
+  const stored = parse(text ?? '')
   if (stored !== damaged) return stored
-  let mended: unknown = null
+  let restored: unknown = null
   await changeStateFile(name, current => {
-    mended = current
+    restored = current
     return current
   })
-  return mended
+  return restored
 }
 
-/** Hands over what is stored, or null, and stores what comes back; null removes the file. Nobody else changes it meanwhile. */
+/**
+ * Passes the stored value, or null, to `change`, and stores what it returns; null deletes the file. The file is locked
+ * meanwhile.
+ */
 export async function changeStateFile(name: string, change: (stored: unknown) => unknown): Promise<void> {
   const file = pathOf(name)
   await readIfThere(file).catch(error => makeReadable(file, error))
   await changeSharedFile(file, async text => {
-    const next = change(text === null ? null : await readWhole(file, text))
+    const next = change(await readOrRestore(file, text))
     const content = next === null ? null : JSON.stringify(next, null, 2)
-    if (content === null) await Promise.all([copyOf(file), file].map(place => rm(place, { force: true })))
+    // Delete the copy first: it would restore a missing file
+    if (content === null) for (const obsolete of [copyOf(file), file]) await rm(obsolete, { force: true })
     else if (content !== text) await replaceFile(copyOf(file), content)
     return { content: content === text ? null : content, result: undefined }
   })
@@ -43,11 +48,15 @@ export async function writeStateFile(name: string, value: unknown): Promise<void
   await changeStateFile(name, () => value)
 }
 
-/** What nobody can ever read, such as a folder in this place, gives way to an empty file, which counts as damaged. */
-async function makeReadable(file: string, { code = '' }: NodeJS.ErrnoException): Promise<void> {
+/**
+ * Moves aside something that can never be read, such as a folder at this path, and leaves an empty file, which counts
+ * as damaged.
+ */
+async function makeReadable(file: string, { code = '' }: NodeJS.ErrnoException): Promise<string> {
   if (!['EISDIR', 'EIO', 'ELOOP'].includes(code)) throw notReadableYet(path.basename(file))
-  await renamePatiently(file, `${file}.unreadable_${Date.now()}`)
+  await renameWithRetry(file, `${file}.unreadable_${Date.now()}`)
   await writeFile(file, '')
+  return ''
 }
 
 function notReadableYet(name: string): ActionFailure {
@@ -58,21 +67,31 @@ function notReadableYet(name: string): ActionFailure {
   })
 }
 
-async function readWhole(file: string, text: string): Promise<unknown> {
-  const stored = parse(text)
+async function readOrRestore(file: string, text: string | null): Promise<unknown> {
+  const stored = parse(text ?? '')
   if (stored !== damaged) return stored
-  const aside = path.basename(setAsideSync(file) ?? file)
-  const copied = parse((await readIfThere(copyOf(file)).catch(() => null)) ?? '')
+  const copy = await readIfThere(copyOf(file)).catch(error => makeReadable(copyOf(file), error))
+  if (text === null && copy === null) return null
+  const copied = parse(copy ?? '')
   const name = path.basename(file)
+  if (text === null && copied !== damaged) {
+    warnUser({
+      zh: `${name} 丢失，已用完好的副本恢复`,
+      en: `${name} was missing and has been restored from its copy`,
+      ja: `${name} が見つからなかったため、コピーから復元しました`,
+    })
+    return copied
+  }
+  const aside = path.basename(setAsideSync(text === null ? copyOf(file) : file) ?? file)
   if (copied !== damaged) {
-    tellUser({
+    warnUser({
       zh: `${name} 已损坏，已用完好的副本恢复。损坏的文件保存为 ${aside}`,
       en: `${name} was damaged and has been restored from its copy. The damaged file is kept as ${aside}`,
       ja: `${name} が破損していたため、コピーから復元しました。破損したファイルは ${aside} として残してあります`,
     })
     return copied
   }
-  tellUser({
+  warnUser({
     zh: `${name} 已损坏且没有可用的副本，其内容需要重新设置。损坏的文件保存为 ${aside}`,
     en: `${name} was damaged and there is no copy: what it held must be set again. The damaged file is kept as ${aside}`,
     ja: `${name} が破損しており、コピーもないため、内容の再設定が必要です。破損したファイルは ${aside} として残してあります`,

@@ -19,7 +19,7 @@ test('an export that is ended in the middle leaves nothing, and the file that it
   writeFileSync(path.join(shares, 'show.zip'), 'of last week')
   const film = path.join(folder, 'film.webm')
   writeFileSync(film, '')
-  truncateSync(film, 4 * 1024 ** 3) // takes no room, but its time to read
+  truncateSync(film, 4 * 1024 ** 3) // takes no disk space, but time to read
   const record = {
     manifest: {},
     include_assets: true,

@@ -1,37 +1,37 @@
 import { randomBytes } from 'node:crypto'
-import { readdir, rm } from 'node:fs/promises'
+import { rm } from 'node:fs/promises'
 import path from 'node:path'
-import { removePatiently, replaceFile } from '../platform/files.ts'
+import { namesIfReadable, removeWithRetry, replaceFile } from '../platform/files.ts'
 import { backendStateFolder } from '../platform/folders.ts'
 import { identityOf, isRunning } from '../platform/processes.ts'
 import { isRecord } from '../shared/records.ts'
 import { readJsonFile } from './json-file.ts'
 
 /**
- * Files and folders that exist only while somebody works on them. A process that is ended in the middle cannot clean up
- * behind itself, so each of them is noted down with its process, and whoever comes next removes what has no owner.
+ * Cleans up after processes that were ended in the middle of their work. Each temporary path is noted down with its
+ * process, and `removeAbandoned` deletes those whose process is gone.
  */
 
-/** Runs work that fills the place. When it ends, whatever is left there is removed. */
-export async function withUnfinished<Result>(place: string, work: () => Promise<Result>): Promise<Result> {
-  const note = path.join(notes(), `${randomBytes(6).toString('hex')}.json`)
-  await replaceFile(note, JSON.stringify({ place, owner: await identityOf(process.pid) }))
+/** Runs work that writes to `target`, and deletes what is left there when it ends. */
+export async function withUnfinished<Result>(target: string, work: () => Promise<Result>): Promise<Result> {
+  const note = path.join(notesFolder(), `${randomBytes(6).toString('hex')}.json`)
+  await replaceFile(note, JSON.stringify({ place: target, owner: await identityOf(process.pid) }))
   try {
     return await work()
   } finally {
-    await cleanUp(place, note)
+    await cleanUp(target, note)
   }
 }
 
-/** Removes what nobody needs any more: now, or the next time when somebody still has it open. */
-export function discard(place: string): Promise<void> {
-  return withUnfinished(place, async () => {})
+/** Deletes a file or folder: now, or at the next `removeAbandoned` when another program has it open. */
+export function discard(target: string): Promise<void> {
+  return withUnfinished(target, async () => {})
 }
 
-/** Removes what processes left behind that were ended in the middle of their work. */
+/** Deletes what processes left behind that were ended in the middle of their work. */
 export async function removeAbandoned(): Promise<void> {
-  const names = (await readdir(notes()).catch(() => [])).filter(name => name.endsWith('.json'))
-  for (const note of names.map(name => path.join(notes(), name))) {
+  const names = (await namesIfReadable(notesFolder())).filter(name => name.endsWith('.json'))
+  for (const note of names.map(name => path.join(notesFolder(), name))) {
     const content = await readJsonFile(note)
     if (!isRecord(content) || typeof content.place !== 'string' || !isRecord(content.owner)) continue
     const owner = { pid: Number(content.owner.pid), startedAt: Number(content.owner.startedAt) }
@@ -39,14 +39,16 @@ export async function removeAbandoned(): Promise<void> {
   }
 }
 
-/** What another program holds open keeps its note, for the next time. That is no reason for anybody's work to fail. */
-async function cleanUp(place: string, note: string): Promise<void> {
-  await removePatiently(place).then(
+/**
+ * Deletes a path and its note. When another program holds the path, both stay for the next time, and nothing is thrown.
+ */
+async function cleanUp(target: string, note: string): Promise<void> {
+  await removeWithRetry(target).then(
     () => rm(note, { force: true }),
     () => {},
   )
 }
 
-function notes(): string {
+function notesFolder(): string {
   return path.join(backendStateFolder(), 'unfinished')
 }

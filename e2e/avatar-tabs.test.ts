@@ -5,7 +5,7 @@ import type { SimulatedVts } from '../simulators/vts/index.ts'
 import { forgetMessages, type Launcher } from './launcher.ts'
 import { eventually, type OpenPanel, usePanel } from './panel.ts'
 
-/** A streamer changes face, hair and eyes while on air, and VTube Studio does not always go along. */
+/** A streamer changes expressions, hair and eyes while live, and VTube Studio sometimes refuses. */
 
 let vts: SimulatedVts
 let launcher: Launcher
@@ -34,7 +34,7 @@ test('where VTube Studio refuses, is silent or gone, the card goes dark again an
     await page(forgetMessages)
   }
   await vts.addFault('HotkeyTriggerRequest', { answer: 205 })
-  // One that stutters may say so too late
+  // In the hard mood, VTube Studio may refuse only after the timeout
   await failsWith(process.env.VTS_MOOD ? /^Close the open settings|timed out/ : /^Close the open settings/)
   await vts.addFault('HotkeyTriggerRequest', { answer: 'none' })
   await failsWith(/./)
@@ -51,13 +51,20 @@ test('where VTube Studio refuses, is silent or gone, the card goes dark again an
 test('new keys come with a reload of the model, and a folder belongs to its model', async () => {
   await user.clickOn(`${card('Angry')} [data-cp-action=edit-keys]`)
   await eventually(() => page(`document.querySelector('#cp-key-1') !== null`)).toBe(true)
+  const keys = `[...document.querySelectorAll('.cp-key-slot input')].map(({ value }) => value)`
+  const dialog = () => page(`document.querySelector('.cp-dialog').textContent`)
+  await user.press('Control+1')
+  expect(await page(keys)).toEqual(['Ctrl', '1', ''])
+  expect(await dialog()).toMatch(/Ctrl \+ 1.*Already used by: Heart eyes/s)
+  await user.press('6')
+  expect(await page(keys)).toEqual(['6', '', ''])
+  expect(await dialog()).not.toContain('Already used')
   await user.clickOn('#cp-key-1')
-  // Its key-up goes to another program
+  // The key is released while another program has the focus
   await page(`document.activeElement.dispatchEvent(
     new KeyboardEvent('keydown', { code: 'ControlLeft', ctrlKey: true, bubbles: true }))`)
   await user.press('Tab')
-  const keys = `[...document.querySelectorAll('.cp-key-slot input')].map(({ value }) => value)`
-  expect(await page(keys)).toEqual(['LeftControl', '', ''])
+  expect(await page(keys)).toEqual(['Ctrl', '', ''])
   await user.clickOn('#cp-key-1')
   await user.press('Escape')
   await user.press('Escape')
@@ -67,7 +74,7 @@ test('new keys come with a reload of the model, and a folder belongs to its mode
   expect(await page(`document.querySelector('.cp-reload-bar')`)).toBeNull()
   expect(keyOf('Angry')).toBe('Escape')
   await eventually(() => page(`document.querySelector('${card('Angry')} .cp-card-keys').textContent.trim()`)).toBe(
-    'Escape',
+    'Esc',
   )
 
   await page(
@@ -110,10 +117,10 @@ test('a model wears its own colours, whatever happens in between', async () => {
 }, 60_000)
 
 test('a colour that VTube Studio does not take is not called applied, and comes later', async () => {
-  // While nobody was on stage, the panel may have turned to the list of models
+  // While no model was loaded, the panel may have switched to the models tab
   await page(`controlPanelPage.refresh().then(() => controlPanelPage._switchTab('modelStyles'))`)
   await eventually(styledModel).toBe('Inky')
-  // The live bridge goes on trying, also with the colours of before
+  // The live bridge goes on sending the earlier colours too
   await vts.addFault('ColorTintRequest', { answer: 2, times: 'always' })
   await user.clickOn(`${group('hair.bangs')} [data-color="#ff7a9e"]`)
   await eventually(status).toBe('degraded')
@@ -127,7 +134,7 @@ test('a colour that VTube Studio does not take is not called applied, and comes 
 
 const page = (expression: string) => launcher.evaluate(expression)
 
-/** While VTube Studio is closed. The panel may notice first, and then has a word that covers all its tabs. */
+/** Clicks while VTube Studio is closed. The panel may notice that first, and then covers all tabs with a message. */
 async function clickInVain(selector: string): Promise<void> {
   await page(`document.querySelector('${selector}')?.click()`)
   await eventually(() => page('document.body.innerText')).toMatch(/connection lost|VTube Studio is not running/)

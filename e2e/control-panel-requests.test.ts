@@ -7,7 +7,7 @@ import { type Launcher, startLauncher } from './launcher.ts'
 import { eventually, type Operation, panelOf } from './panel.ts'
 import { BackendScript } from './script.ts'
 
-/** What the backend hears of each request of the control panel, and what the page is told. */
+/** Which commands the backend gets for each request of the control panel, and what the page gets back. */
 
 let script: BackendScript
 let launcher: Launcher
@@ -20,7 +20,7 @@ beforeAll(async () => {
   launcher = await startLauncher({
     vtsRoot: vts,
     backend: backendThatKeepsFiles(),
-    env: script.answerDialogs({}),
+    env: { ...script.answerDialogs({}), LANG: 'en' },
   })
 })
 
@@ -171,8 +171,8 @@ const scene = { sceneKey: 's', expectedSha256: 'x', items: [{ index: 0 }] }
 const sources = [' /a.png ', '', { source_path: '/b', overwrite: true }, {}]
 
 test.each<[Operation, unknown[], string, () => string[]]>([
-  ['cpGetItemAnimFrames', ['wave'], 'cp-get-item-anim-frames', () => ['--item_file_name', 'wave', ...place()]],
-  ['cpCopyItemAsset', [], 'cp-copy-item-asset', () => ['--item_file_name', '', ...place()]],
+  ['cpGetItemAnimFrames', ['wave'], 'cp-get-item-anim-frames', () => [...place(), '--item_file_name', 'wave']],
+  ['cpCopyItemAsset', [], 'cp-copy-item-asset', () => [...place(), '--item_file_name', '']],
   ['cpGetItemSceneEditor', [], 'cp-get-item-scene-editor', withRecord({})],
   ['cpSaveItemSceneEditor', [scene], 'cp-save-item-scene-editor', withRecord(scene)],
   [
@@ -181,14 +181,14 @@ test.each<[Operation, unknown[], string, () => string[]]>([
     'cp-generate-video-html',
     withRecord({ sourceFileName: '猫.mp4' }),
   ],
-  ['cpDeletePPPreset', ['Warm'], 'cp-delete-pp-preset', () => ['--pp_preset_name', 'Warm', ...place()]],
+  ['cpDeletePPPreset', ['Warm'], 'cp-delete-pp-preset', () => [...place(), '--pp_preset_name', 'Warm']],
   [
     'cpCopyPPPreset',
     ['Warm', 'Cold'],
     'cp-copy-pp-preset',
-    () => ['--pp_preset_name', 'Warm', '--pp_new_name', 'Cold', ...place()],
+    () => [...place(), '--pp_preset_name', 'Warm', '--pp_new_name', 'Cold'],
   ],
-  ['cpDeleteBackgroundAsset', ['beach'], 'cp-delete-bg-asset', () => ['--bg_name', 'beach', ...place()]],
+  ['cpDeleteBackgroundAsset', ['beach'], 'cp-delete-bg-asset', () => [...place(), '--bg_name', 'beach']],
   ['cpWriteBgAndTrigger', [], 'cp-write-bg-and-trigger', withRecord({ trigger_bg_name: '', reload_wait: 4 })],
   ['cpSyncModelConfig', [{ use_steam: true }], 'cp-sync-model-config', withRecord({ use_steam: true })],
   ['cpCoListPresets', [], 'cp-co-list-presets', place],
@@ -199,8 +199,8 @@ test.each<[Operation, unknown[], string, () => string[]]>([
     withRecord({ id: 'c1', preset: { id: 'c1' }, preserveExisting: false }),
   ],
   ['cpCoSaveWindow', [{ name: 'Game' }], 'cp-co-save-window', withRecord({ id: '', preset: { name: 'Game' } })],
-  ['cpCoDeleteCustom', [], 'cp-co-delete-custom', () => ['--preset_id', '', ...place()]],
-  ['cpCoDeleteWindow', ['w1'], 'cp-co-delete-window', () => ['--preset_id', 'w1', ...place()]],
+  ['cpCoDeleteCustom', [], 'cp-co-delete-custom', () => [...place(), '--preset_id', '']],
+  ['cpCoDeleteWindow', ['w1'], 'cp-co-delete-window', () => [...place(), '--preset_id', 'w1']],
   ['cpCoListWindows', [], 'cp-co-list-windows', () => []],
   ['cpCoListDisplays', [], 'cp-co-list-displays', () => []],
   [
@@ -248,7 +248,7 @@ test('a record that no command line can hold travels in a file, which is gone af
   expect(keptFile('cp-export-share')).toEqual({ ...share, skip_builtin_assets: true, output_path: '/shares/looks.zip' })
 })
 
-/** What the command read; the file itself must not outlive it. */
+/** Returns what the command has read from the file, and checks that the file is gone. */
 function keptFile(command: string): unknown {
   const items = lastStart(command)?.items ?? []
   expect(items.slice(0, -1)).toEqual([...place(), '--opts_json'])
@@ -284,19 +284,19 @@ test.each<[Operation, unknown[], string[]]>([
       ...several,
     ],
   ],
-  ['cpImportAssets', [{ domain: 'effects' }], ['--title=', '--file-filter=VTS Effects | *.json *.JSON', ...several]],
-  ['cpImportShare', [], ['--title=导入分享包', '--file-filter=Share Bundle | *.zip *.ZIP *.json *.JSON']],
+  ['cpImportAssets', [{ domain: 'effects' }], ['--title=', '--file-filter=Effects | *.json *.JSON', ...several]],
+  ['cpImportShare', [], ['--title=导入分享包', '--file-filter=Share Package | *.zip *.ZIP *.json *.JSON']],
   [
     'cpImportShare',
     [{ title: 'Import Workflows' }],
-    ['--title=Import Workflows', '--file-filter=Share Bundle | *.zip *.ZIP *.json *.JSON'],
+    ['--title=Import Workflows', '--file-filter=Share Package | *.zip *.ZIP *.json *.JSON'],
   ],
   [
     'cpExportShare',
     [{ defaultName: 'My: <looks>.ZIP' }],
     [
       '--title=导出分享包',
-      '--file-filter=Share Bundle | *.zip *.ZIP',
+      '--file-filter=Share Package | *.zip *.ZIP',
       '--save',
       '--confirm-overwrite',
       '--filename=My_ _looks_.ZIP.zip',
@@ -348,7 +348,7 @@ test.each<[string, string[]]>([
   const before = script.commands.length
   const answer = await panel('cpGetModelConfigReloadStatus', { a: 1 })
   expect(answer).toMatchObject(instead.length > 0 ? { success: true } : { success: false, error })
-  // The bridge makes room for such a command and comes back.
+  // The live bridge stops for such a command and starts again afterwards
   expect(script.commands.slice(before).filter(command => command !== 'vts-live-bridge')).toEqual(instead)
 })
 
@@ -386,7 +386,7 @@ function lastStart(command: string) {
   return script.starts.findLast(start => start.command === command && start.event === 'start')
 }
 
-/** The scripted backend, but first it copies a record that comes in a file. */
+/** The scripted backend, which here also keeps a copy of records that come in a file. */
 function backendThatKeepsFiles(): string {
   const program = path.join(script.folder, 'backend.mjs')
   writeFileSync(

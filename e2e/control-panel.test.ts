@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { SimulatedVts } from '../simulators/vts/index.ts'
 import { type Launcher, startLauncher, startSimulatedVts, userOf } from './launcher.ts'
 
-/** A streamer opens the control panel and keeps it open while things happen to VTube Studio. */
+/** A streamer keeps the control panel open while VTube Studio starts, ends and changes. */
 
 const nimbus = 'f0c5a11e000000000000000000000002'
 
@@ -20,7 +20,7 @@ afterAll(async () => {
   await vts.stop()
 })
 
-/** The text of the first element, or null when there is none or it is hidden. */
+/** Text of the first matching element. Null if there is none or it is hidden. */
 function textOf(selector: string): Promise<unknown> {
   const expression = `(() => {
     const element = document.querySelector(${JSON.stringify(selector)})
@@ -29,7 +29,7 @@ function textOf(selector: string): Promise<unknown> {
   return launcher.evaluate(expression)
 }
 
-/** The model monitor looks every 10 seconds. */
+/** Waits up to 20 s, since the model monitor checks only every 10 s. */
 function eventually(selector: string) {
   return expect.poll(() => textOf(selector), { timeout: 20_000, interval: 50 })
 }
@@ -55,7 +55,7 @@ test('it opens on the running model and follows VTube Studio, whatever happens t
   await vts.quit()
   await eventually('.vts-away strong').toBe('VTube Studio is not running.')
   expect(await textOf('.cp-model .badge-live')).toBeNull()
-  // What plays can be ended and the next show prepared all the same
+  // The user can still stop the show and prepare the next one
   await user.clickOn('.vts-away .btn-live')
   await eventually('.vts-away .btn-live').toBeNull()
   await user.clickOn('[data-cp-tab="workflow"]')
@@ -66,7 +66,7 @@ test('it opens on the running model and follows VTube Studio, whatever happens t
 
   await vts.start()
   await eventually('.cp-model .badge-live').toBe('Model Loaded')
-  // The model is back before its tab is drawn
+  // The model is loaded before its tab is drawn
   await eventually('.cp-cover').toBeNull()
 
   await vts.quit()

@@ -4,7 +4,7 @@ import type { SimulatedVts } from '../simulators/vts/index.ts'
 import { forgetMessages, type Launcher } from './launcher.ts'
 import { eventually, type OpenPanel, usePanel } from './panel.ts'
 
-/** A streamer changes what lies over the whole picture, and the light on the model. */
+/** A streamer changes the screen effects and the light on the model. */
 
 let vts: SimulatedVts
 let launcher: Launcher
@@ -75,7 +75,7 @@ test('the editor shows each change on air, saves it under a name, and leaves vie
     [],
   ])
 
-  // The sign on the card is a part of it
+  // A click on the icon counts as a click on the card
   await user.clickOn(`${card('On air')} .cp-pp-icon`)
   await eventually(strength).toBe('0')
 }, 60_000)
@@ -105,14 +105,14 @@ test('each control shows what VTube Studio has, and sends what it is changed to'
   await eventually(() => page(`document.querySelector('.cp-pp-editor')`)).toBeNull()
 }, 60_000)
 
-/** Colours have no opacity in the page. */
+/** The page's colour fields have no opacity. */
 const asInput = (value = '') => (/^[0-9a-f]{8}$/i.test(value) ? `#${value.slice(0, 6).toLowerCase()}` : value)
 
 test('a light of the user gets to VTube Studio with a reload of the model, and is only called on when it is', async () => {
   await user.clickOn('.cp-co-new-custom')
   await eventually(() => page('document.activeElement.id')).toBe('cp-co-name')
   await user.type('Lantern')
-  // Whether the model must be loaded anew is still open when the click comes
+  // The click comes before the launcher knows whether the model has to be reloaded
   await vts.addFault('HotkeysInCurrentModelRequest', { delay: 1500 })
   await user.press('Enter')
   await eventually(toasts).toContain('Saved')

@@ -6,7 +6,7 @@ import type { FilingFault } from '../simulators/services/filing/site-script.ts'
 import { type SimulatedServices, startServices } from '../simulators/services/index.ts'
 import { type Launcher, startLauncher, userOf } from './launcher.ts'
 
-/** Letters on a filing page that does not do as it should, or whose user does something else. */
+/** Filing letters when the filing page or the user does something unexpected. */
 
 let folder: string
 let services: SimulatedServices
@@ -85,16 +85,18 @@ test.each<readonly [faults: readonly FilingFault[], receipts: number]>([
   [['no receipt'], 1],
   [['no receipt', 'no frames'], 0],
   [['refusal'], 0],
+  [['one at a time'], 0],
 ])('with %j only what the site proves has a receipt', async (faults, proven) => {
   const before = await receipts()
   services.filing.filings = []
   await file(...faults)
+  services.filing.scan()
   await says(proven ? '已为您提交' : '不能确认这份授权书有没有提交成功')
   expect(await receipts()).toBe(before + proven)
   await user.clickOn('#btn-douyin-report-close')
 })
 
-/** Opens the assistant with a letter of its own, and gives its folder. */
+/** Opens the assistant with a new letter and returns the letter's folder. */
 async function file(...faults: readonly FilingFault[]): Promise<string> {
   services.filing.faults = faults
   letters += 1

@@ -3,7 +3,7 @@ import type { SimulatedVts } from '../simulators/vts/index.ts'
 import { type Launcher, startLauncher, startSimulatedVts } from './launcher.ts'
 import { panelOf } from './panel.ts'
 
-/** The evening on which everything goes wrong that VTube Studio is able to do. */
+/** An evening with every fault that VTube Studio can have. */
 
 const nimbus = 'f0c5a11e000000000000000000000002'
 

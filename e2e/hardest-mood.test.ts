@@ -1,6 +1,6 @@
 import { describe } from 'vitest'
 
-/** On the evening on which everything comes together, a streamer does the same as on any other. */
+/** Runs the live-control tests with all faults of VTube Studio at the same time. */
 
 process.env.VTS_MOOD = 'hardest'
 for (const journey of ['avatar-tabs', 'effects', 'items', 'stage']) {

@@ -6,7 +6,7 @@ import { forgetMessages, type Launcher, startLauncher, startSimulatedVts, userOf
 import { eventually } from './panel.ts'
 import { BackendScript } from './script.ts'
 
-/** A streamer works with props and scenes while VTube Studio runs. */
+/** A streamer uses items and item scenes while VTube Studio runs. */
 
 const script = new BackendScript()
 let vts: SimulatedVts
@@ -37,21 +37,24 @@ test('items of every kind come with a click and go with another', async () => {
     await eventually(lit).toContain(name)
   }
   expect((await onStage()).map(({ fileName }) => fileName).sort()).toEqual([...names].sort())
-  // The pointer is on the card, and its animation plays there
+  // While the pointer is on the card, its animation plays
   await toggle('sparkle')
   await eventually(lit).not.toContain('sparkle')
   await eventually(() => page(`document.querySelector('${card('sparkle')} img').src`)).toMatch(/^data:/)
 
-  // Somebody takes one away in VTube Studio itself
+  // The user removes an item in VTube Studio itself
   const [mug] = (await onStage()).filter(({ fileName }) => fileName === 'mug.png')
   await vts.user.removeItem(mug?.instanceID ?? '')
   await expect.poll(lit, { timeout: 20_000 }).toEqual(['Crown', 'balloon-float.gif'])
   await user.clickOn('[data-cp-action=unload-all-items]')
   await eventually(lit).toEqual([])
 
-  // There is one item of Live2D
+  // One of the items is a Live2D item
   await user.clickOn('[data-item-filter=live2d]')
   await eventually(() => page(`document.querySelectorAll('.cp-item-card[data-file-name]').length`)).toBe(1)
+  expect(
+    await page(`[...document.querySelectorAll('.cp-filter-btn.active')].map(({ dataset }) => dataset.itemFilter)`),
+  ).toEqual(['live2d'])
   await user.clickOn('[data-item-filter=all]')
 }, 60_000)
 
@@ -97,7 +100,7 @@ test('one item is placed, turned round, put behind the model and kept off it', a
 
 const [save, cancel] = ['.cp-dialog-btn.primary', '.cp-dialog-btn.cancel']
 
-/** `left`: what viewers see afterwards. `kept`: how the item comes the next time. */
+/** `left`: the item in the scene afterwards. `kept`: the settings for its next load. */
 test.each([
   { dialog: 'layer', isThere: true, exit: save, left: { order: -20 }, kept: { order: -20 } },
   { dialog: 'layer', isThere: true, exit: cancel, left: { order: -20 }, kept: { order: -20 } },
@@ -119,7 +122,7 @@ test.each([
     }
     await clear()
     await page(`cpUserData.removeItem('items', 'load:sign.png', 'order:sign.png')`)
-    // A click so soon would count as the second half of a double click
+    // A click this soon would count as the second half of a double click
     const bring = () => page(`controlPanelPage.getTab('items').toggleItem('sign.png')`)
     if (isThere) await bring()
     await eventually(async () => (await sign()) !== null).toBe(isThere)
@@ -174,6 +177,17 @@ test('a scene comes whole into its own place, also on a model that had no key fo
   const shown = (await onStage()).filter(({ sceneName }) => sceneName === 'TVR_LIVE_PRESET_ADVANC')
   expect(shown.map(({ fileName }) => fileName).sort()).toEqual(['bread.png', 'mug.png', 'plant.png'])
   await eventually(lit).toEqual(expect.arrayContaining(['bread.png', 'mug.png', 'plant.png']))
+  // The launcher's own item scene, which has loaded the items, must not be listed
+  expect(readdirSync(vts.folders.itemScenes)).toContain('TVR_LIVE_PRESET_ADVANC.itemscene.json')
+  await page(`controlPanelPage.getTab('items')._fetchItems({ force: true })`)
+  const names = `[...document.querySelectorAll('.cp-card[data-item-scene-id] .cp-card-name')].map(name => name.textContent)`
+  expect(await page(names)).toEqual(['Karaoke', 'Lost_Property', 'Tea_Time'])
+
+  const litScenes = `[...document.querySelectorAll('.cp-card[data-item-scene-id].active')].map(card => card.dataset.itemSceneId)`
+  expect(await page(litScenes)).toEqual(['Tea_Time'])
+  await user.clickOn(`${scene('Tea_Time')} .cp-card-name`)
+  await eventually(async () => (await onStage()).map(({ fileName }) => fileName)).toEqual(['sign.png'])
+  expect(await page(litScenes)).toEqual([])
 
   await user.clickOn(`${scene('Lost_Property')} .cp-card-name`)
   await eventually(toasts).toContain('A file that this scene uses is missing')
@@ -187,7 +201,7 @@ test('the editor changes the saved scene, but never what VTube Studio has saved 
 
   const savedByVts = readFileSync(file, 'utf8').replace('"TotalSaveCount": 1', '"TotalSaveCount": 2')
   await editFirstLayer('Karaoke', () => writeFileSync(file, savedByVts))
-  await eventually(toasts).toContainEqual(expect.stringMatching(/^VTS saved this scene again/))
+  await eventually(toasts).toContainEqual(expect.stringMatching(/saved this scene again/))
   expect(readFileSync(file, 'utf8')).toBe(savedByVts)
   await user.press('Escape')
   await eventually(() => page(`document.querySelector('.cp-dialog-overlay')`)).toBeNull()
@@ -206,7 +220,7 @@ const page = (expression: string) => launcher.evaluate(expression)
 const card = (name: string) => `.cp-item-card[data-file-name="${name}"]`
 const scene = (name: string) => `[data-item-scene-id="${name}"]`
 const toasts = () => page(`[...document.querySelectorAll('.toast')].map(toast => toast.textContent)`)
-/** Messages lie over some of the cards. */
+/** Closes the messages first, since they can cover a card. */
 async function toggle(name: string): Promise<void> {
   await closeToasts()
   await user.clickOn(`${card(name)} .cp-card-name`)
@@ -215,6 +229,6 @@ const closeToasts = () => page(forgetMessages)
 const onStage = async () => (await vts.state()).items.filter(({ leaving }) => !leaving)
 const fan = async () => (await onStage()).find(({ fileName }) => fileName === 'fan.png')
 
-/** What the panel says is on stage, by file. */
+/** File names of the items that the panel shows as loaded. */
 const lit = () =>
   page(`[...document.querySelectorAll('.cp-item-card.active')].map(card => card.dataset.fileName).sort()`)

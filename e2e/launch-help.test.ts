@@ -16,7 +16,7 @@ import {
   withoutGuide,
 } from './launcher.ts'
 
-/** Everything that may keep a model from the stage happens for real, and its help leads to a model that is there. */
+/** Each problem that can stop a model from loading happens for real, and the help for it must work. */
 
 const userData = mkdtempSync(path.join(os.tmpdir(), 'launcher-help-'))
 const faultFile = path.join(userData, 'drive-fault')
@@ -73,10 +73,7 @@ test('a letter that another drive has: the message leads to the setting, and the
   mkdirSync(place, { recursive: true })
   writeFileSync(path.join(place, 'holiday.jpg'), '')
   await launch('Yuzu')
-  await until(
-    `document.querySelector('dialog.active .dialog-message')?.textContent`,
-    'VFS Virtual File System Failed to Start',
-  )
+  await until(titleOfDialog, 'The virtual drive did not start')
   await press('Settings')
   await until(`document.activeElement.id`, 'setting-virtual-drive')
   await choose('setting-virtual-drive', 'P')
@@ -241,7 +238,7 @@ async function launch(name: string): Promise<void> {
   await launcher.evaluate(`${card}.querySelector('.btn-launch').click()`)
 }
 
-/** A button or link of the open dialog. */
+/** Clicks a button or link of the open dialog. */
 async function press(label: string): Promise<void> {
   await launcher.evaluate(`[...document.querySelectorAll('dialog.active button')]
     .findLast(button => button.textContent.trim() === '${label}').click()`)
@@ -254,7 +251,7 @@ async function choose(id: string, value: string): Promise<void> {
   })(document.getElementById('${id}'))`)
 }
 
-/** A reload takes the model off the stage first, so that VTube Studio reads its file anew. */
+/** Counts reloads: each first unloads the model, so that VTube Studio reads its file again. */
 function countReloads(): number {
   return vts.requests('ModelLoadRequest').filter(({ data }) => data.modelID === '').length
 }

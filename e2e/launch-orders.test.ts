@@ -4,7 +4,7 @@ import { type Launcher, startLauncher, userOf, withoutGuide } from './launcher.t
 import { BackendScript } from './script.ts'
 import type { ScriptedAnswer } from './scripted-backend.ts'
 
-/** What one click on a card makes the backend program do, in which order, and what the user is told in the end. */
+/** Which backend commands a click on a model's card runs, in which order, and which message the user gets. */
 
 const script = new BackendScript()
 const vtsRoot = script.makeVts('VTube Studio')
@@ -26,7 +26,7 @@ beforeAll(async () => {
   script.answer(working)
   launcher = await startLauncher({ vtsRoot, backend: script.program, env: script.env })
   await vi.waitUntil(() => launcher.evaluate(`modelsPage.models.length === 2`), slowly)
-  // The control panel would cover the page after the first launch, and ask for things of its own
+  // After the first launch, the control panel would cover the page and send requests of its own
   await launcher.evaluate(`configService.setAutoEnterControlPanelAfterLaunch(false)`)
   await launcher.evaluate(withoutGuide)
 }, 60_000)
@@ -39,7 +39,7 @@ afterAll(async () => {
 interface Case {
   readonly name: string
   readonly model: typeof inky
-  /** The command that starts VTube Studio; without it, it runs already. */
+  /** The command that starts VTube Studio. Missing if it already runs. */
   readonly opens?: string
   readonly answers?: Readonly<Record<string, ScriptedAnswer>>
   readonly commands: readonly string[]
@@ -65,11 +65,18 @@ test.each<Case>([
     model: inky,
     answers: { 'ensure-vts-ready': broken },
     commands: ['ensure-vts-ready'],
-    told: 'The VTS API is not ready: broken',
+    told: 'VTube Studio is not ready: broken',
   },
   {
     name: 'an encrypted model in a running VTube Studio',
     model: mochi,
+    commands: ['ensure-vts-ready', 'load-model 糯米兔'],
+    told: 'Switched to model: Mochi',
+  },
+  {
+    name: 'an encrypted model in a VTube Studio that may run: nobody can say',
+    model: mochi,
+    answers: { 'check-vts': broken },
     commands: ['ensure-vts-ready', 'load-model 糯米兔'],
     told: 'Switched to model: Mochi',
   },
@@ -102,7 +109,7 @@ test.each<Case>([
   script.answer({
     ...working,
     ...answers,
-    // Time enough to let VTube Studio run before the command has ended
+    // Let VTube Studio start before the command has ended
     ...(opens && { 'check-vts': closed, [opens]: { delayMs: 500 } }),
   })
   await launcher.evaluate(`document.querySelector('.toast-container')?.replaceChildren()`)
@@ -133,9 +140,9 @@ test('the user can leave the progress of a launch; its card brings it back, ever
   const card = (model: typeof inky) => `.model-card[data-path=${JSON.stringify(model.path)}]`
   await launcher.evaluate(`document.querySelector('.btn-launch').focus()`)
   await launcher.evaluate(`void modelsPage.launchModel(${JSON.stringify(inky.path)})`)
-  await boxShows('Checking VTS API status... 10%')
+  await boxShows('Connecting to VTube Studio... 10%')
   await launcher.evaluate(`apiService.checkSlowModeStatus()`)
-  await boxShows('Creating symlinks... 42%')
+  await boxShows('Making the models visible to VTube Studio... 42%')
   await userOf(launcher).press('Escape')
   await boxShows('')
   expect(await launcher.evaluate(`document.activeElement.matches('.btn-launch')`)).toBe(true)
@@ -147,7 +154,7 @@ test('the user can leave the progress of a launch; its card brings it back, ever
   const told = `[...document.querySelectorAll('.toast')].map(toast => toast.textContent)`
   expect(await launcher.evaluate(told)).toEqual(Array(2).fill('Inky is still loading. One moment, please.'))
   await userOf(launcher).clickOn(`${card(inky)} .btn-launch`)
-  await boxShows('Creating symlinks... 42%')
+  await boxShows('Making the models visible to VTube Studio... 42%')
 })
 
 const slowly = { timeout: 15_000, interval: 10 }
@@ -159,10 +166,7 @@ async function boxShows(expected: string): Promise<void> {
   await expect.poll(() => launcher.evaluate(shown), slowly).toBe(expected)
 }
 
-/**
- * Without questions, and without what the launcher does on its own: guarding the runtime, following VTube Studio, keeping
- * live presets fresh.
- */
+/** Leaves out status checks, and commands that the launcher runs by itself. */
 function launchCommands(from: number): string[] {
   const questions = ['check-vts', 'encrypted-runtime-status']
   const own = ['runtime-mount-status', 'runtime-watchdog', 'vts-live-bridge']

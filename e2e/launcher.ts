@@ -11,26 +11,26 @@ export { startSimulatedVts } from '../simulators/vts/index.ts'
 
 export interface LauncherOptions {
   readonly edition?: Edition
-  /** The launcher's user-data folder; it keeps its content between starts. */
+  /** The launcher's user-data folder. Pass the same folder again to keep its content between starts. */
   readonly userData?: string
   readonly vtsRoot?: string
-  /** Program or script that runs in place of the backend program. */
+  /** Program or script that replaces the backend program. */
   readonly backend?: string
   readonly env?: Readonly<Record<string, string>>
 }
 
 export interface Launcher {
-  /** Runs an expression in the page, waits for it, and gives its value as plain data. */
+  /** Runs an expression in the page and returns its result as plain data. */
   evaluate(expression: string): Promise<unknown>
-  /** Writes a picture of the window. */
+  /** Saves a screenshot of the window. */
   screenshot(file: string): Promise<void>
-  /** The debug log. */
+  /** Returns the debug log. */
   log(): Promise<string>
-  /** Closes the window as its user would, waits until the program has ended and gives its exit code. */
+  /** Closes the window as the user would, waits until the program has ended and returns its exit code. */
   close(): Promise<number | null>
 }
 
-/** Starts the real program with folders of its own and drives it from outside. */
+/** Starts the real program with temporary folders and controls it from the test. */
 export async function startLauncher(options: LauncherOptions = {}): Promise<Launcher> {
   const temporary = options.userData ? null : await mkdtemp(path.join(os.tmpdir(), 'launcher-'))
   const userData = options.userData ?? path.join(temporary as string, 'user')
@@ -71,22 +71,22 @@ export async function startLauncher(options: LauncherOptions = {}): Promise<Laun
 }
 
 /**
- * The page asks the backend this and that while it starts. One that hangs must not keep a test from its launcher. The
- * offer of Light Mode, which comes a moment later, would cover the page. One that waits for its settings has no `app` yet.
+ * Waits for the start of the page, but not longer than 1.5 s for a backend command that hangs. Also closes the offer of
+ * Light Mode, which would cover the page. `app` is missing until the page has its settings.
  */
 const startOfPage = `globalThis.app && Promise.race([app.started, new Promise(resolve => setTimeout(resolve, 1500))]).then(() =>
   configService.setRuntimeAutostartReminderDismissed(true))`
 
-/** For tests that have seen the shortcuts of a model: the guide would wait for its user after each launch. */
+/** Skips the guide to a model's hotkeys, which would wait for the user after each launch. */
 export const withoutGuide = 'void (globalModelOnboarding.handleAfterLaunch = async () => {})'
 
-/** As if its user had ticked that VTube Studio may restart for new models and backgrounds. */
+/** Allows restarts of VTube Studio for new models and backgrounds, as if the user had ticked "Don't ask again". */
 export const mayRestartVts = `localStorage.setItem('tvr_vts_restart_notice_dismissed_v1', '1')`
 
-/** What was said before is gone: the same may be said again. */
+/** Removes all messages, so that a test can wait for the next one even if it has the same text. */
 export const forgetMessages = `document.querySelectorAll('.toast').forEach(toast => toast.remove())`
 
-/** From now on the page's `heard` has every sound that it plays. */
+/** Records all sounds that the page plays in `window.heard`. */
 export const keepSounds = `(() => {
   window.heard = []
   const { play } = HTMLMediaElement.prototype
@@ -96,7 +96,7 @@ export const keepSounds = `(() => {
   }
 })()`
 
-/** Real input, as from the user's hands. */
+/** Sends real mouse and keyboard input. */
 export function userOf(launcher: Launcher) {
   const program = programs.get(launcher)
   if (!program) throw new Error('Not a launcher of this process')
@@ -119,18 +119,19 @@ export function userOf(launcher: Launcher) {
 }
 
 /**
- * The middle of the first element that the selector finds, as soon as a click arrives there: a dialog that is still
- * opening takes none, and what moves would be missed.
+ * Returns the centre of the first matching element once it can be clicked there. Waits for dialogs that are opening and
+ * for elements that are moving.
  */
 const placeToClick = (selector: string) => `(async () => {
   let before, cover
-  // What has just begun to move is where it was for two more pictures, however long a busy machine takes for them
+  // An element that has just begun to move is at the same position for two more frames, however long a busy computer
+  // takes for them
   const threePictures = async () => {
     for (let picture = 0; picture < 3; picture += 1) await new Promise(requestAnimationFrame)
   }
   for (const end = performance.now() + 25_000; performance.now() < end; await threePictures()) {
     const element = document.querySelector(${JSON.stringify(selector)})
-    // On a busy machine a dialog begins to open long after it is there
+    // On a busy computer, a dialog begins to open long after it was added to the page
     if (!element || element.closest('dialog:is(.dialog-overlay, .modal):not(.active)')) continue
     element.scrollIntoView({ block: 'nearest' })
     const { x, y, width, height } = element.getBoundingClientRect()
@@ -145,10 +146,10 @@ const placeToClick = (selector: string) => `(async () => {
 
 const programs = new WeakMap<Launcher, RunningProgram>()
 
-/** The main process and the message channel that only its starter has. */
+/** The running main process, and the message channel to it. */
 class RunningProgram {
   readonly processId: number
-  /** In milliseconds, as the page's clock counts them. */
+  /** Milliseconds since 1970. */
   readonly startedAt = performance.timeOrigin + performance.now()
   readonly ready: Promise<void>
   readonly ended: Promise<number | null>
@@ -192,7 +193,7 @@ class RunningProgram {
   }
 }
 
-/** Nothing of this machine's user is read or written. */
+/** Replaces all folders and settings of this computer's real user. */
 function environmentFor(userData: string, options: LauncherOptions): NodeJS.ProcessEnv {
   return {
     ...process.env,

@@ -8,7 +8,7 @@ import { type SimulatedServices, startServices } from '../simulators/services/in
 import type { SimulatedVts } from '../simulators/vts/index.ts'
 import { forgetMessages, type Launcher, startLauncher, startSimulatedVts, userOf } from './launcher.ts'
 
-/** Two letters in one sitting, from the application to the platform's own page, with hands on mouse and keyboard. */
+/** A streamer applies for two letters and files them on the platform's page, with real mouse and keyboard input. */
 
 let userData: string
 let services: SimulatedServices
@@ -16,7 +16,7 @@ let vts: SimulatedVts
 let launcher: Launcher
 let user: ReturnType<typeof userOf>
 
-// Each question to a service starts a program, and the assistant takes its time on the filing page.
+// Each request to a service starts a program, and the assistant needs time for the filing page.
 vi.setConfig({ testTimeout: 240_000 })
 const patiently = { timeout: 60_000, interval: 100 }
 
@@ -44,10 +44,10 @@ test('a letter is applied for, refused, mended and approved', async () => {
   await fillInApplication(0, 'ORDER-1')
   await user.press('Enter')
   await sees('.toast', '服务器繁忙')
-  // nobody types all that twice
+  // The form keeps what the user has typed before
   await press('#btn-apply-auth')
   await sees('.dialog-title', '申请授权书')
-  // neither the damaged one, nor those that nobody sells
+  // The list contains neither the damaged model nor models that nobody sells
   expect(await launcher.evaluate(`document.getElementById('dialog-field-character_name').length`)).toBe(5)
   await press('dialog .btn-primary')
   await sees('.toast', '申请已提交')
@@ -136,7 +136,7 @@ async function fill(field: string, text: string): Promise<void> {
   await user.type(text)
 }
 
-/** What was said before is gone then: the same may be said again. */
+/** Removes earlier messages before the click, since the next one may have the same text. */
 async function press(selector: string): Promise<void> {
   await launcher.evaluate(forgetMessages)
   await user.clickOn(selector)

@@ -7,7 +7,7 @@ import { listProcesses } from './processes.ts'
 import { BackendScript } from './script.ts'
 import type { ScriptedAnswer } from './scripted-backend.ts'
 
-/** How the launcher starts and ends, also when parts of it are killed. */
+/** How the launcher starts and ends, also when its processes are killed. */
 
 let script: BackendScript
 let vtsRoot: string
@@ -41,7 +41,7 @@ async function open(settings: Record<string, unknown> = {}, env: Record<string, 
   return launcher
 }
 
-/** Commands that the backend has begun, and that it has brought to their end. */
+/** Returns the starts and ends of a command. */
 function events(command: string): string[] {
   return script.starts.filter(start => start.command === command).map(({ event }) => event)
 }
@@ -125,7 +125,7 @@ describe('the window closes', () => {
 })
 
 describe('the page hangs', () => {
-  /** The page says nothing any more, as in an endless loop. */
+  /** Blocks the page with an endless loop. */
   const hang = (launcher: Launcher) => launcher.evaluate('void setTimeout(() => { for (;;) {} })')
 
   test.each<[string, (launcher: Launcher) => unknown]>([
@@ -215,12 +215,19 @@ test('a launcher that is started while it still ends comes back, and nothing tha
   expect(await acquireInstanceLock(userData(), () => {})).toBeNull()
   await closing
   expect(events('launch-all')).toEqual([])
-  // The last step of a start
+  // `cleanup-temp` is the last command of a start
   const starts = () => script.commands.filter(command => command === 'cleanup-temp').length
   await expect.poll(starts, { timeout: 20_000 }).toBe(2)
   const [successor] = (await listProcesses()).filter(({ commandLine }) => commandLine[2] === `--vts=${vtsRoot}`)
   process.kill(successor?.pid ?? Number.NaN, 'SIGTERM')
   await expectNothingLeft()
+})
+
+test('each start tells Windows where the program lies now that brings up the models after the sign-in', async () => {
+  await open({ vtsPath: vtsRoot, runtimeAutostartEnabled: true })
+  await expect.poll(() => events('runtime-register-autostart')).toEqual(['start', 'end'])
+  const { items } = script.starts.find(({ command }) => command === 'runtime-register-autostart') ?? {}
+  expect(items).toEqual(expect.arrayContaining(['--vts', vtsRoot, '--launcher_exe', process.execPath]))
 })
 
 test('a start that fails says why', async () => {

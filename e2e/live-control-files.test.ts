@@ -7,7 +7,7 @@ import { type Launcher, startLauncher, startSimulatedVts } from './launcher.ts'
 import { eventually, type Operation, panelOf } from './panel.ts'
 import { BackendScript } from './script.ts'
 
-/** What the control panel does with items, scenes, backgrounds and other files, seen from VTube Studio and the disk. */
+/** What the control panel does with items, item scenes, backgrounds and other files. */
 
 const inky = 'f0c5a11e000000000000000000000001'
 
@@ -21,7 +21,7 @@ beforeAll(async () => {
   mkdirSync(folder)
   vts = await startSimulatedVts({ settings: { modelLoadTime: 50, modelLoadPause: 0 } })
   const env = { ...script.answerDialogs({}), TMPDIR: folder }
-  launcher = await startLauncher({ vtsRoot: vts.folder, env })
+  launcher = await startLauncher({ vtsRoot: vts.folder, env: { ...env, LANG: 'en' } })
 })
 
 beforeEach(async () => {

@@ -7,7 +7,7 @@ import type { SimulatedVts } from '../simulators/vts/index.ts'
 import { type Launcher, startLauncher, startSimulatedVts, userOf } from './launcher.ts'
 import { listProcesses } from './processes.ts'
 
-/** Seconds of traffic, as dense as it can be. `TRAFFIC_SECONDS=600` stands for some days of a panel that is open. */
+/** Duration of the traffic. `TRAFFIC_SECONDS=600` corresponds to some days with an open panel. */
 const seconds = Number(process.env.TRAFFIC_SECONDS ?? 12)
 const warmUp = 5
 const mebibyte = 1024 * 1024
@@ -62,10 +62,7 @@ test.skipIf(process.platform === 'win32')('nothing of a tab stays in memory when
   expect(kept).toEqual([])
 })
 
-/**
- * What an open panel asks for all the time, a dragged item and camera, and now and then a backend command: a busy machine
- * needs longer for as much of it.
- */
+/** Sends the requests of an open panel, a dragged item and camera, and some backend commands. */
 function traffic(seconds: number): Promise<unknown> {
   return launcher.evaluate(`(async () => {
     const { instanceID } = await apiService.cpLoadItem({ fileName: 'mug.png', fadeTime: 0 })
@@ -93,7 +90,7 @@ function traffic(seconds: number): Promise<unknown> {
 
 interface Use {
   readonly name: string
-  /** Bytes that are still there when all garbage is gone. */
+  /** Bytes after a garbage collection. */
   readonly heap: number
   readonly handles: number
 }
@@ -111,7 +108,7 @@ async function use(): Promise<Use[]> {
   ]
 }
 
-/** Every Node process of the launcher writes down its heap when it gets this signal. */
+/** Lets every Node process of the launcher write its heap size to a file when it gets this signal. */
 function makeReporter(): string {
   const file = path.join(folder, 'reporter.mjs')
   const script = `import { writeFileSync } from 'node:fs'
@@ -135,7 +132,7 @@ async function reportOf(pid: number): Promise<Omit<Use, 'name'>> {
   return { heap, handles: readdirSync(`/proc/${pid}/fd`).length }
 }
 
-/** The real browser, whose page can be asked for its exact heap. The flags that the launcher gives stay. */
+/** Starts the real browser so that its page reports its exact heap size. The launcher's own flags are kept. */
 function makeBrowser(): string {
   const file = path.join(folder, 'browser')
   const script = `#!/bin/sh

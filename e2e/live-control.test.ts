@@ -6,7 +6,7 @@ import type { SimulatedVts } from '../simulators/vts/index.ts'
 import { type Launcher, startLauncher, startSimulatedVts } from './launcher.ts'
 import { eventually, type Operation, panelOf } from './panel.ts'
 
-/** What the control panel does with the model on stage, seen from VTube Studio. */
+/** What the control panel does with the loaded model, checked in VTube Studio. */
 
 const inky = 'f0c5a11e000000000000000000000001'
 const nimbus = 'f0c5a11e000000000000000000000002'
@@ -113,7 +113,7 @@ describe('expressions and keys', () => {
     return (hotkeys as UnknownRecord[]).find(hotkey => hotkey.name === name) ?? {}
   }
 
-  /** VTube Studio saves what it has loaded, whatever the file held. */
+  /** VTube Studio saves its own hotkeys, whatever the file contains. */
   async function keysInVts() {
     await eventually(async () => (await vts.state()).model?.id).toBe(inky)
     await vts.user.changeModelSettings()
@@ -255,7 +255,7 @@ describe('failures', () => {
     ['cpCoDeleteCustom', ['builtin_off'], 'cannot be deleted'],
     ['cpCoDeleteWindow', ['win_gone'], '未找到预设'],
   ])('%s refuses %j', async (operation, given, reason) => {
-    // Wind of an earlier test may end by itself meanwhile
+    // The wind of an earlier test may end meanwhile
     const onStage = async () => {
       const { model, effects, overlay } = await vts.state()
       return { model: { ...model, physicsOverrides: null }, effects, overlay }
@@ -295,7 +295,7 @@ describe('failures', () => {
       Promise.all(operations.map(async operation => `${operation}: ${(await panel(operation, unknown)).error}`))
 
     await vts.user.loadModel(null)
-    // What the launcher remembers of the model goes when it hears of the change, a moment later.
+    // The live bridge forgets the model when VTube Studio reports the change, which takes a moment
     await eventually(() => panel('cpPhysicsWind')).toMatchObject({ success: false })
     for (const error of await errorsOf(reads)) expect(error).toContain('No model loaded')
     await vts.quit()

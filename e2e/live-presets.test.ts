@@ -1,14 +1,14 @@
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import type { CatalogueEntry, LivePresetSummary } from '../app/bridge/live-presets.ts'
+import type { CatalogEntry, LivePresetSummary } from '../app/bridge/live-presets.ts'
 import type { UnknownRecord } from '../shared/records.ts'
 import { type SimulatedServices, startServices } from '../simulators/services/index.ts'
 import type { SimulatedVts } from '../simulators/vts/index.ts'
 import { type Launcher, startLauncher, startSimulatedVts } from './launcher.ts'
 import { BackendScript } from './script.ts'
 
-/** From the page to the disk and back: the package store, and what streamers give each other. */
+/** Live-preset packages from the page to the disk and back, and shares between streamers. */
 
 let services: SimulatedServices
 let script: BackendScript
@@ -40,8 +40,8 @@ test('packages come from the catalogue, move, leave, and come back from a file',
   })) as { releases: { assets: { browser_download_url: string }[] }[] }
   const catalogUrl = releases[1]?.assets[0]?.browser_download_url
   const catalogue = await api('officialRemoteCatalog', { timeout: 20, catalogUrl, fallbackUrls: [] })
-  const offers = catalogue.packages as readonly CatalogueEntry[]
-  // two clicks at once are one download
+  const offers = catalogue.packages as readonly CatalogEntry[]
+  // Two clicks start only one download
   const [stage] = offers
   const twice = [1, 2].map(() => api('officialRemotePackageDownload', { package: stage }))
   expect(await Promise.all(twice)).toMatchObject([{ success: true }, { success: true }])
@@ -80,7 +80,7 @@ test('a protected background is in VTube Studio only while the runtime is up, un
   expect(await api('stopModel', vts.folder, true)).toMatchObject({ success: true })
   expect(existsSync(shown)).toBe(false)
 
-  // so the global edition installs it
+  // The global edition can therefore install the file
   const source = { path: assets[0]?.resolvedPayloadPath, target_name: 'plain night.webm', collision_key: 'winter' }
   await api('cpImportAssets', { domain: 'backgrounds', source_paths: [source] })
   const [plain, original] = ['plain night.webm', 'snowy night.webm'].map(name =>

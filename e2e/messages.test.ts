@@ -4,14 +4,14 @@ import { type SimulatedServices, startServices } from '../simulators/services/in
 import type { SimulatedVts } from '../simulators/vts/index.ts'
 import { forgetMessages, type Launcher, startLauncher, startSimulatedVts, userOf } from './launcher.ts'
 
-/** Whatever the launcher has to say, every key, button and cross gets its own click. */
+/** Checks that no message covers a button while the user needs it. */
 
 interface Screen {
   readonly name: string
-  /** What is clicked on the way there, one after the other. */
+  /** Selectors that are clicked one after the other to reach the screen. */
   readonly clicks?: readonly string[]
   readonly open?: string
-  /** Stands there when the screen does. */
+  /** Selector of an element that exists as soon as the screen is open. */
   readonly shows: string
 }
 
@@ -33,7 +33,7 @@ const screens: Readonly<Record<'global' | 'cn', readonly Screen[]>> = {
     pageOf('tutorial', '#page-tutorial .btn'),
     pageOf('global-shop', 'lazy-webview'),
     pageOf('settings', '.setting-row'),
-    // The first presets have come meanwhile
+    // The first presets have been downloaded by now
     pageOf('live-presets', cover),
     { name: 'preset', clicks: [cover], shows: '.live-preset-detail' },
     { name: 'picture alone', clicks: [cover, 'button.live-preset-detail-media'], shows: '.live-preset-viewer' },
@@ -65,7 +65,7 @@ let launcher: Launcher | undefined
 
 beforeAll(async () => {
   services = await startServices()
-  // The page is built with their addresses
+  // The page is built with the addresses of the services
   vi.stubEnv('LAUNCHER_ADDRESSES', services.environment.LAUNCHER_ADDRESSES)
   vts = await startSimulatedVts()
   await makeSampleModels(vts.folder)
@@ -79,7 +79,7 @@ afterAll(() => Promise.all([services.stop(), vts.stop()]))
 test.each(['global', 'cn'] as const)(
   'no message lies over anything that can be clicked, in the %s edition',
   async edition => {
-    // Where nothing moves, nobody waits for it
+    // Turn animations off, so that the test needn't wait for them
     const flags = [
       services.environment.LAUNCHER_BROWSER_FLAGS,
       '--screen-info={1600x1000}',
@@ -97,7 +97,7 @@ test.each(['global', 'cn'] as const)(
       for (const selector of clicks) await user.clickOn(selector)
       await becomesTrue(`document.querySelector('${shows}')?.checkVisibility({ visibilityProperty: true })`)
       await evaluate(threeLongMessages)
-      // The next screen begins with the size that the window has now
+      // The next screen begins with the current window size
       for (const size of sizes.reverse()) {
         await evaluate(`resizeTo(${size})`)
         await becomesTrue(`[innerWidth, innerHeight].join(', ') === '${size}'`)
@@ -110,7 +110,7 @@ test.each(['global', 'cn'] as const)(
   180_000,
 )
 
-/** Closes one after the other. One that still fades would be found in place of the next. */
+/** Closes one dialog at a time, since a dialog that is still fading out would be taken for the next one. */
 const closesDialogs = `(() => {
   dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape' }))
   document.querySelector('[data-close-live-preset]')?.click()
@@ -122,7 +122,7 @@ const threeLongMessages = `(() => {
   for (const show of [showError, showWarning, showSuccess]) show('One that has a lot to say, and says it. '.repeat(8))
 })()`
 
-/** Looks through the messages at each place that one of them takes. */
+/** Returns the elements that a message covers, for each position that a message can have. */
 const whatLiesUnderMessages = `(() => {
   const clickable = 'button, a, input, select, textarea, summary, label, [tabindex="0"], [draggable="true"], lazy-webview'
   const toasts = [...document.querySelectorAll('.toast')]

@@ -16,7 +16,7 @@ beforeAll(async () => {
   vts = await startSimulatedVts({ running: false, settings: quickModels })
   await makeSampleModels(vts.folder)
   launcher = await startLauncher({ userData, vtsRoot: vts.folder })
-  // The control panel would cover the cards after the first launch
+  // After the first launch, the control panel would cover the cards
   await launcher.evaluate(`configService.setAutoEnterControlPanelAfterLaunch(false)`)
   await launcher.evaluate(`${withoutGuide}; ${mayRestartVts}`)
 }, 60_000)
@@ -47,12 +47,12 @@ test('the encrypted models stay when the launcher is killed, and the next one fi
 
 test('a reset takes the model off the stage, and its card says so at once', async () => {
   await waitFor(`modelsPage._launchPromise`, null)
-  // Those of other tests run beside this VTube Studio
+  // Ignore the simulated VTube Studios of other tests
   await launcher.evaluate(`void (apiService.checkVtsRunning = async () => ({ success: true, vts_running: false }))`)
   await launcher.evaluate(
     `(modelsPage.resetModels(), dialogManager.activeDialog.querySelector('.btn-primary').click())`,
   )
-  // A launch would bring back what the reset takes away
+  // A launch would undo the reset
   await waitFor(`document.querySelector('#modal-progress.active') !== null`, true)
   await launcher.evaluate(`document.querySelector('#modal-progress button').click()`)
   await launcher.evaluate(`modelsPage.launchModel(modelsPage.models[0].path)`)
@@ -99,7 +99,7 @@ test.each([
     [
       'DAT Mochi <b> Launcher Model Model: Mochi <b> Size: 2.5 MB ▶ Launch ↻ Reset',
       'VTS Inky VTS Model Model: Inky ▶ Launch',
-      'ERR aurora.dat Corrupted File corrupted Please re-download and install from where you purchased the model',
+      '! aurora.dat Corrupted File corrupted Please re-download and install from where you purchased the model',
     ],
   ],
   [
@@ -107,7 +107,7 @@ test.each([
     [
       'DAT 糯米兔 <3 加密模型 免费版 模型: Mochi <b> 作者: 未知 大小: 2.5 MB ▶ 启动 ↻ 重置',
       'VTS Inky VTS模型 模型: Inky 作者: Aya ▶ 启动',
-      'ERR aurora.dat 已损坏 损坏 请从购买模型的地方重新下载并安装',
+      '! aurora.dat 已损坏 损坏 请从购买模型的地方重新下载并安装',
     ],
   ],
 ] as const)(

@@ -3,7 +3,7 @@ import type { SimulatedVts } from '../simulators/vts/index.ts'
 import { forgetMessages, type Launcher } from './launcher.ts'
 import { eventually, type OpenPanel, usePanel } from './panel.ts'
 
-/** A streamer clears the stage and starts the next show without a pause, and sees on air what the cards say. */
+/** A streamer clears the scene and starts the next show at once. The cards must match what viewers see. */
 
 let vts: SimulatedVts
 let launcher: Launcher
@@ -11,6 +11,40 @@ let user: OpenPanel['user']
 usePanel('workflow', opened => {
   ;({ vts, launcher, user } = opened)
 })
+
+test('a show blushes at its times again after VTube Studio was silent, had a window open, and was closed', async () => {
+  const targetId = await page(`controlPanelPage.hotkeys.find(({ name }) => name === 'Blush').hotkeyID`)
+  const blush = { moduleId: 'expressions', type: 'expression', targetId, durationMs: 1000 }
+  const beach = { moduleId: 'backgrounds', type: 'background', targetId: 'beach', startMs: 500 }
+  const steps = [{ ...blush, startMs: 1000 }, { ...blush, startMs: 2000 }, beach]
+  await store('Blushing', steps, { loopPlayback: true })
+  await page(`void controlPanelPage.getTab('workflow')._runScript()`)
+  const playhead = () => page(`controlPanelPage.getTab('workflow')._run.playheadMs`) as Promise<number>
+  const blushes = async () => (await vts.state().catch(() => null))?.model?.expressions['blush_soft.exp3.json']
+  const inNextRound = async () => {
+    const seen = []
+    for (const time of [200, 1500, 2500]) {
+      await eventually(async () => Math.abs((await playhead()) - time)).toBeLessThan(250)
+      seen.push(await blushes())
+    }
+    return seen
+  }
+  await eventually(inNextRound).toEqual([false, true, false])
+  const troubles = [
+    () => vts.beSilent(5000),
+    () => vts.user.openWindow().then(() => setTimeout(() => vts.user.closeWindow(), 3000)),
+    () => vts.quit().then(() => vts.start()),
+  ]
+  for (const trouble of troubles) {
+    await eventually(playhead).toBeLessThan(500)
+    await trouble()
+    await new Promise(resolve => setTimeout(resolve, 4000))
+    await eventually(inNextRound).toEqual([false, true, false])
+  }
+  await closeToasts()
+  await page(`controlPanelPage.getTab('workflow')._stopRun()`)
+  await eventually(toasts).toContainEqual(expect.stringMatching(/^\d+ of \d+ steps had no effect/))
+}, 120_000)
 
 test("yesterday's light goes with one click on a launcher whose panel was never opened", async () => {
   await page(`(async () => {
@@ -73,7 +107,7 @@ test('a colour that a workflow has brought goes when the user switches its group
     await eventually(tints).toEqual([])
     await page(`controlPanelPage.getTab('workflow')._runScript()`)
     expect(await tints()).toEqual(['HairBangs'])
-    // The box has to be ticked before it can be cleared
+    // Tick the box first, so that the next click clears it
     if (off.endsWith('enabled]')) await user.clickOn(off)
     await user.clickOn(off)
     await eventually(tints).toEqual([])
@@ -94,12 +128,12 @@ test('all effects go off although one is still on its way', async () => {
 const page = (expression: string) => launcher.evaluate(expression)
 const openPanel = (tab: string) =>
   page(`(controlPanelPage.currentTab = '${tab}', controlPanelPage.enterControlPanel())`)
-/** A workflow of the user, which he has open. */
-const store = (name: string, steps: readonly object[]) =>
+/** Stores a workflow and opens it in the workflow tab. */
+const store = (name: string, steps: readonly object[], meta = {}) =>
   page(`(() => {
     const tab = controlPanelPage.getTab('workflow')
     const { id } = tab.store.createScript('${name}')
-    tab.store.updateScript(id, { steps: ${JSON.stringify(steps)} })
+    tab.store.updateScript(id, { steps: ${JSON.stringify(steps)}, meta: ${JSON.stringify(meta)} })
     tab._openScript(id)
   })()`)
 const items = async () =>

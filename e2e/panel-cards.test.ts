@@ -3,7 +3,7 @@ import type { SimulatedVts } from '../simulators/vts/index.ts'
 import type { Launcher } from './launcher.ts'
 import { eventually, type OpenPanel, usePanel } from './panel.ts'
 
-/** The models tab stands for all tabs with cards: they share everything but what a click does. */
+/** Tests the models tab in place of all tabs with cards, which share everything but the effect of a click. */
 
 let vts: SimulatedVts
 let launcher: Launcher
@@ -45,7 +45,7 @@ test('a list that cannot be read says why, and the button beside it tries again'
 test('a folder is made, filled and opened by keyboard alone', async () => {
   await focus('[data-cp-action=create-folder]')
   await press('Enter')
-  await eventually(() => page('document.activeElement.value')).toBe('New Group')
+  await eventually(() => page('document.activeElement.value')).toBe('New Folder')
   await user.type(' Karaoke ')
   await press('Enter')
   await eventually(cards).toContain('Karaoke')
@@ -83,6 +83,9 @@ test('cards are dragged to another place and into folders; other things on the p
   const count = `document.querySelector('.cp-folder-card .cp-card-file').textContent`
   expect(await page(count)).toBe('2 models')
   expect(before).toHaveLength(7)
+  const badges = `[...document.querySelectorAll('.cp-card-folders')].map(badge =>
+    badge.closest('.cp-card').title + ' in ' + badge.lastElementChild.textContent)`
+  expect(await page(badges)).toEqual(['Inky in Karaoke', 'Nimbus in Karaoke'])
 })
 
 test('favourites: a double click means one click on one card, whatever slides under the pointer, and folders swallow none', async () => {
@@ -91,8 +94,9 @@ test('favourites: a double click means one click on one card, whatever slides un
   const favorites = `[...document.querySelectorAll('.is-favorite')].map(star => star.closest('.cp-card').title)`
   expect(await page(favorites)).toEqual(['Morel'])
 
-  // Beside a favourite folder the card stays where it is, and out of the folder
+  // A card that is dropped beside a favourite folder keeps its position and isn't added to the folder
   await user.clickOn('.cp-folder-card .cp-favorite-btn')
+  expect(await cards()).toEqual(['Karaoke', 'Morel', '+', 'Velvet Noctis', '*Ember', 'Inky', 'Nimbus'])
   await focus(card('Morel'))
   await press('Alt+ArrowLeft')
   expect(await page(`document.querySelector('.cp-folder-card .cp-card-file').textContent`)).toBe('2 models')
@@ -166,7 +170,7 @@ test('of a thousand cards all can be found and used, and only those near the win
   await eventually(() => isWhole('More 700')).toBe(true)
   await eventually(() => isWhole('More 1')).toBe(false)
   expect(Math.abs(Number(await height()) / Number(before) - 1)).toBeLessThan(0.02)
-  // Over the end of each row and block
+  // Move past the end of each row and block
   for (let step = 0; step < 30; step += 1) await press('Alt+ArrowRight')
   expect(await page('document.activeElement.title')).toBe('More 700')
   expect(await page('document.activeElement.getBoundingClientRect().bottom < innerHeight')).toBe(true)
@@ -175,7 +179,7 @@ test('of a thousand cards all can be found and used, and only those near the win
   expect(names.slice(names.indexOf('More 700') - 1)[2]).toBe('More 731')
   expect(new Set(names).size).toBe(1000 + 7)
 
-  // A busy computer has no time yet for the cards that are far
+  // A busy computer has not yet rendered the cards outside the view
   await page(`(async () => {
     document.querySelector('${card('More 700')}').scrollIntoView({ block: 'center' })
     const { requestIdleCallback } = window
@@ -206,11 +210,11 @@ test('the first picture after a click has all cards that are in sight, and whole
     const { _store: store } = controlPanelPage.getTab('cameras')
     for (let index = 0; index < 100; index += 1) store.createCamera({ name: 'Camera ' + index })
   })()`)
-  // Or the next picture might be the one that is looked at
+  // Slow the computer down, or the test would see only the next frame
   await user.slowDown(4)
   expect(await cards('[data-cp-tab=cameras]')).toEqual(whole)
 
-  // With another size of cards others stand where the user was
+  // With another card size, other cards are at the scroll position
   await user.clickOn('[data-cp-tab=models]')
   await page(thousandMore)
   await page(`document.querySelector('#cp-content').scrollTop = 15_000`)
@@ -293,7 +297,7 @@ const thousandMore = `(async () => {
   tab.redraw()
 })()`
 
-/** Whether the places that are in sight right after a click show this part of themselves. */
+/** Returns true if the elements in view contain this part in the first frame after a click. */
 const firstPicture = async (click: string, place: string, part: string) => {
   const areWhole = await page(`(async () => {
     document.querySelector('${click}').click()
@@ -312,7 +316,7 @@ const firstPicture = async (click: string, place: string, part: string) => {
   return new Set(areWhole as boolean[])
 }
 
-/** Names as they stand, with a star for the one on stage and a plus for the card that adds others. */
+/** Names of the cards in their order. A star marks the loaded model, and a plus the card that adds models. */
 const cards = () =>
   page(`[...document.querySelectorAll('.cp-models .cp-card')].map(card =>
     card.matches('.cp-add-card') ? '+' : (card.matches('.active') ? '*' : '') + card.querySelector('.cp-card-name').textContent)`)

@@ -6,13 +6,13 @@ import { forgetMessages, type Launcher, startLauncher, startSimulatedVts, userOf
 
 export type Operation = keyof typeof controlPanelRequests
 
-/** Calls operations of the control panel as the pages do, in the launcher of the moment. */
+/** Calls the control panel's requests from the page of the current launcher. */
 export function panelOf(launcher: () => Launcher) {
   return (operation: Operation, ...given: readonly unknown[]) =>
     launcher().evaluate(`apiService.${operation}(...${JSON.stringify(given)})`) as Promise<UnknownRecord>
 }
 
-/** For what follows on its own; a busy machine may take its time, and a VTube Studio in a bad mood even more. */
+/** Waits until `read` returns the expected value. Waits longer if VTube Studio is in a bad mood. */
 export function eventually<Value>(read: () => Promise<Value> | Value) {
   return expect.poll(read, { timeout: process.env.VTS_MOOD ? 30_000 : 10_000, interval: 20 })
 }
@@ -24,8 +24,8 @@ export interface OpenPanel {
 }
 
 /**
- * All tests of a file share one launcher and a quick VTube Studio, which has no faults at the start of each. The panel
- * stands open on the tab, if one is named.
+ * Starts one launcher and one fast VTube Studio for all tests of a file. Each test begins without faults, and with
+ * `tab` open in the control panel if it isn't null.
  */
 export function usePanel(tab: string | null, take: (opened: OpenPanel) => void): void {
   let opened: OpenPanel | undefined

@@ -5,7 +5,7 @@ import { type SimulatedServices, startServices } from '../simulators/services/in
 import type { SimulatedVts } from '../simulators/vts/index.ts'
 import { type Launcher, startLauncher, startSimulatedVts, userOf } from './launcher.ts'
 
-/** A streamer makes live presets of others his own: their cameras, their items, a key and a copy to change. */
+/** A streamer adapts other people's live presets: their cameras, items and keys, and a copy to edit. */
 
 let services: SimulatedServices
 let vts: SimulatedVts
@@ -33,14 +33,14 @@ function page(expression: string): Promise<unknown> {
   return launcher.evaluate(expression)
 }
 
-/** Packages are installed and VTube Studio is set up meanwhile. */
+/** Waits up to 60 s, since packages are installed and VTube Studio restarts meanwhile. */
 function eventually(expression: string) {
   return expect.poll(() => page(expression), { timeout: 60_000, interval: 50 })
 }
 
 const shownCard = (id: string) => `#page-live-presets [data-live-preset-id="${id}"]`
 
-/** As a hand does it: the second click finds what the first has put there. */
+/** Sends a real double click, whose second half may hit what the first half has opened. */
 async function doubleClickOn(first: string, second = first): Promise<void> {
   const click = (selector: string, detail: number) =>
     `document.querySelector('${selector}').dispatchEvent(new MouseEvent('click', { bubbles: true, detail: ${detail} }))`
@@ -52,7 +52,7 @@ test('presets are fitted, used by click and by key, and copied', async () => {
   await user.clickOn('[data-page="live-presets"]')
   await eventually(`document.querySelectorAll('${shownCard('night_concert')}').length`).toBe(1)
 
-  // The author's camera is of no use for another model
+  // The author's camera doesn't fit another model, so the user has to adjust it
   await user.clickOn(`${shownCard('night_concert')} [data-action="enable"]`)
   await eventually(`document.querySelector('.live-preset-calibration .cp-dialog-title')?.innerText`).toBe('Half body')
   await page(`apiService.cpMoveModel({ positionX: 0.25, positionY: 0, rotation: 0, size: -10, time: 0 })`)
@@ -61,7 +61,7 @@ test('presets are fitted, used by click and by key, and copied', async () => {
   await eventually(isActive('night_concert')).toBe(true)
   expect(await page(`cameraStoreInstance.getCamera('official_half_body').size`)).toBeCloseTo(-10)
 
-  // The snow moves aside, and the preset gets a key
+  // The user moves the snow and gives the preset a key
   await user.clickOn(`${shownCard('winter_lights')} [data-action="calibrate-items"]`)
   await user.clickOn('.cp-scene-row input')
   await user.press('Control+A')
@@ -78,7 +78,7 @@ test('presets are fitted, used by click and by key, and copied', async () => {
   const snow = async () => (await vts.state()).items.find(({ fileName }) => fileName === 'Snowfall')?.positionX
   await expect.poll(snow, { timeout: 60_000 }).toBeCloseTo(0.3)
 
-  // A double click opens the preset, and not its picture, and makes one copy
+  // A double click opens the preset once, but not its image, and makes only one copy
   await doubleClickOn(`${shownCard('night_concert')} .live-preset-cover`, 'button.live-preset-detail-media')
   expect(await page(`document.querySelector('.live-preset-viewer')`)).toBeNull()
   await page(`document.querySelector('[data-close-live-preset]').click()`)
@@ -86,7 +86,7 @@ test('presets are fitted, used by click and by key, and copied', async () => {
   const copy = `controlPanelPage.getTab('workflow')?.store.listScripts().find(({ name }) => name === 'Winter lights')`
   await eventually(`(${copy})?.steps.length`).toBe(3)
 
-  // The panel tells of the same stage
+  // The control panel shows the same preset as active
   await user.clickOn('[data-cp-tab="livePresets"]')
   const card = `document.querySelector('#cp-content [data-live-preset-id="winter_lights"]')`
   await eventually(`${card}?.classList.contains('is-active')`).toBe(true)

@@ -5,7 +5,7 @@ import { type SimulatedServices, startServices } from '../simulators/services/in
 import type { SimulatedVts } from '../simulators/vts/index.ts'
 import { forgetMessages, keepSounds, type Launcher, startLauncher, startSimulatedVts, userOf } from './launcher.ts'
 
-/** A streamer who has nothing yet: the presets come by themselves, and one click makes a show of the model on stage. */
+/** A new user gets the live presets without doing anything, and plays one with a single click. */
 
 let services: SimulatedServices
 let vts: SimulatedVts
@@ -35,14 +35,14 @@ async function openPresets(): Promise<void> {
   await page(`app.switchPage('live-presets')`)
 }
 
-/** The page knows nothing of before. */
+/** Reloads the page, which then has lost its state. */
 async function reload(): Promise<void> {
   await page(`void (window.isOld = true, setTimeout(() => location.reload()))`)
   const newPage = `!window.isOld && globalThis.app?.started.then(() => true)`
   await eventually(() => page(newPage).catch(() => false)).toBe(true)
 }
 
-/** A show takes the time that VTube Studio needs for each of its parts. */
+/** Waits up to 40 s, since VTube Studio needs time for each part of a show. */
 function eventually<Value>(read: () => Promise<Value>) {
   return expect.poll(read, { timeout: 40_000, interval: 50 })
 }
@@ -52,7 +52,7 @@ function page(expression: string): Promise<unknown> {
 }
 
 const buttonOf = (preset: string) => `[data-live-preset-id=${preset}] .live-preset-actions > .btn`
-/** What its button offers. */
+/** Action that the preset's button offers. */
 const offerOf = (preset: string) => page(`document.querySelector('${buttonOf(preset)}')?.dataset.action`)
 const closeToasts = () => page(forgetMessages)
 const onStage = async () => {
@@ -87,6 +87,7 @@ test('a second show takes the place of the first, also after the page has gone i
   await user.clickOn(buttonOf('tea_time'))
   await answer('Clear and Run')
   await eventually(() => offerOf('winter_lights')).toBe('enable')
+  await eventually(async () => (await onStage()).length).toBeGreaterThan(1)
   await reload()
   await openPresets()
   await eventually(() => offerOf('tea_time')).toBe('enable')
@@ -122,7 +123,7 @@ test('what a preset does for a model can be switched off as soon as that model i
       const forInky = { hasModelSpecificEffects: true, targetModelNames: ['Inky'] }
       return { ...answer, livePresets: answer.livePresets.map(preset => ({ ...preset, ...forInky })) }
     }
-    // What is looked at every few seconds must not keep the test waiting
+    // Speed up the polls, so that the test needn't wait for them
     const { setInterval } = window
     window.setInterval = (look, milliseconds) => setInterval(look, milliseconds / 10)
   })()`)

@@ -17,7 +17,7 @@ import { defaultSettings } from '../simulators/vts/settings.ts'
 import { type Launcher, startLauncher, startSimulatedVts, userOf } from './launcher.ts'
 import { BackendScript } from './script.ts'
 
-/** A live preset from its card to the stage, and what becomes of it there when its package has it no longer. */
+/** A live preset is played, and its package then loses it in an update. */
 
 const ember = sampleModels.find(({ name }) => name === 'Ember')?.modelID ?? ''
 const studio = mkdtempSync(path.join(os.tmpdir(), 'preset-studio-'))
@@ -54,7 +54,7 @@ const titleOf = (dialog: string) => page(`document.querySelector('${dialog} .dia
 const actionOf = (preset: string) =>
   page(`document.querySelector('[data-live-preset-id=${preset}] .live-preset-actions > .btn')?.dataset.action ?? null`)
 
-/** The show and a second one, or the second alone. */
+/** Packs a package with two presets, or without the first one. */
 async function pack(version: string, withShow: boolean): Promise<string> {
   const installation = installationAt(studio)
   const { items, effects, models } = installation
@@ -104,7 +104,7 @@ test('a preset is fitted and played, and can be ended also when its package has 
   const [first, second] = [await pack('1.0.0', true), await pack('1.0.1', false)]
   await page(`apiService.officialPackageImport({ packagePath: ${JSON.stringify(first)} })`)
   await page(`app.switchPage('live-presets')`)
-  // The official ones come by themselves, and would come back after the end
+  // The official presets are downloaded by themselves, even after the end of the test
   await eventually(() => page(`document.querySelectorAll('[data-live-preset-id]').length`)).toBe(6)
   await user.clickOn('[data-live-preset-id=show] [data-action=enable]')
   await eventually(() => titleOf('dialog')).toContain('for the new model')
@@ -113,7 +113,7 @@ test('a preset is fitted and played, and can be ended also when its package has 
     await eventually(() => page(`document.querySelector('.live-preset-detail-kicker')?.innerText`)).toContain(
       `${number + 1} / 2`,
     )
-    // Whoever comes back from VTube Studio clicks anywhere
+    // Users who return from VTube Studio click anywhere in the window
     await user.click(5, 5)
     vts.clearLists()
     await page(`apiService.cpMoveModel({ positionX: ${positionX}, positionY: 0, rotation: 0, size: 0, time: 0 })`)
@@ -122,7 +122,7 @@ test('a preset is fitted and played, and can be ended also when its package has 
   await eventually(() => actionOf('show')).toBe('deactivate')
   const moves = () => vts.requests('MoveModelRequest').map(({ data }) => data.positionX)
   await eventually(async () => (await vts.state()).model?.name).toBe('Ember')
-  // Nothing had to be prepared in the middle of the show
+  // The model was not reloaded during the show
   expect(vts.requests('ModelLoadRequest').map(({ data }) => data.modelID)).toEqual([ember])
   expect(moves().slice(-2)).toEqual([0.2, 0.6])
   const { items, effects, overlay } = await vts.state()
@@ -152,7 +152,7 @@ test('a preset is fitted and played, and can be ended also when its package has 
   await eventually(() => actionOf('tea_time')).toBe('enable')
 }, 240_000)
 
-/** In the dialog that asks for a package. */
+/** Chooses a package file in the import dialog. */
 async function choose(file: string): Promise<void> {
   script.answerDialogs({ 'Import Live Preset Package': file })
   await user.clickOn('#btn-live-preset-import-local')

@@ -12,7 +12,7 @@ import { forgetMessages, keepSounds, type Launcher, startLauncher, startSimulate
 import { eventually } from './panel.ts'
 import { BackendScript } from './script.ts'
 
-/** A creator packs a show, and a streamer with folders of her own plays it. */
+/** A creator publishes a live preset, and a streamer with other folders plays it. */
 
 const script = new BackendScript()
 const file = (name: string) => path.join(script.folder, name)
@@ -40,7 +40,7 @@ afterAll(async () => {
 
 const [mail, password] = ['xiaoman@stream.example', 'password']
 
-/** What the program finds in its folders can be changed before it starts. */
+/** Starts VTube Studio and the launcher. `prepare` may change their folders first. */
 async function begin(prepare: () => void): Promise<void> {
   vts = await startSimulatedVts({ running: false, settings: { modelLoadTime: 50, modelLoadPause: 0 } })
   prepare()
@@ -52,11 +52,11 @@ async function begin(prepare: () => void): Promise<void> {
 }
 
 const page = (expression: string) => launcher.evaluate(expression)
-/** Files are installed meanwhile, and VTube Studio starts anew. */
+/** Waits up to 60 s, since files are installed and VTube Studio restarts meanwhile. */
 const patiently = (read: () => Promise<unknown>) => expect.poll(read, { timeout: 60_000, interval: 50 })
 const toasts = () => page(`[...document.querySelectorAll('.toast')].map(({ textContent }) => textContent)`)
 
-/** Things that only the creator has. */
+/** Adds files that only the creator has. */
 function fillFolders(): void {
   const { items, backgrounds, effects } = vts.folders
   copyFileSync(path.join(items, 'mug.png'), path.join(items, 'ライト1.png'))
@@ -126,7 +126,7 @@ const moveUp = `(() => {
   fire('dragend', rows.at(-1))
 })()`
 
-/** From the button to the end, with what is done in the dialog. */
+/** Publishes to a file. `decide` makes the choices in the dialog. */
 async function publish(target: string, decide = async () => {}): Promise<void> {
   script.answerDialogs({ 'Export live preset package': file(target) })
   await page(forgetMessages)
@@ -161,7 +161,7 @@ test('a creator publishes a show, and its next version under the same ids', asyn
     await eventually(() => page(`document.querySelectorAll('.publish-drop > [readonly]')[1].value`)).toBe(
       file('clip.webm'),
     )
-    // The background stays encrypted, and the camera fits every model
+    // Keep the background encrypted, and let the camera fit every model
     await page(`(() => {
       const choice = document.querySelector('.publish-asset > select')
       choice.value = 'encrypted-vfs'
@@ -170,7 +170,7 @@ test('a creator publishes a show, and its next version under the same ids', asyn
     await user.clickOn('.publish-form > .is-wide .checkbox')
     await page(moveUp)
     expect(await page(`document.querySelector('.publish-row').textContent`)).toContain('夏日祭典之夜')
-    // One of several is chosen
+    // Only one of several entries is selected
     const halves = `['.publish-bar', '.publish-group-head'].map(place => document.querySelector(place + ' input').indeterminate)`
     expect(await page(halves)).toEqual([true, true])
   })
@@ -187,7 +187,7 @@ test('a creator publishes a show, and its next version under the same ids', asyn
   ])
   expect(next?.ids).toEqual(first?.ids)
 
-  // Music that never ends gives time to change one's mind
+  // Publishing hangs while it reads this file, so that the user can cancel
   rmSync(file('song.wav'))
   execFileSync('mkfifo', [file('song.wav')])
   const before = readdirSync(script.folder)
@@ -209,7 +209,7 @@ test('a streamer plays it', async () => {
   await page(`app.switchPage('live-presets')`)
   await eventually(() => page(`document.querySelectorAll('[data-live-preset-id]').length`)).toBe(1)
   await user.clickOn('[data-live-preset-id] [data-action="enable"]')
-  // VTube Studio knows new backgrounds only after a restart
+  // VTube Studio finds new backgrounds only after a restart
   await patiently(() => page(`document.querySelector('dialog .btn-primary')?.textContent`)).toContain('重启')
   await user.clickOn('dialog .btn-primary')
   const onStage = () =>
@@ -224,7 +224,7 @@ test('a streamer plays it', async () => {
   expect(shown).toEqual(['Snowfall', 'mug.png', 'ライト1.png', 'ステージ1.png', 'guitar.png', 'sign.png'])
   expect(await page(`heard.some(({ currentTime }) => currentTime > 1)`)).toBe(true)
 
-  // What the first model did before the second one came
+  // Check the first model's requests from before the switch
   const asked = (type: string) => vts.requests(type).map(({ data }) => data)
   expect(asked('MoveModelRequest')[0]).toMatchObject({ positionX: 0.4, positionY: 0.1, size: -20 })
   expect(asked('HotkeyTriggerRequest')).toContainEqual({ hotkeyID: expect.stringMatching(/^bbbbbb01/) })

@@ -7,7 +7,7 @@ import { type Launcher, startLauncher, startSimulatedVts } from './launcher.ts'
 import { eventually, panelOf } from './panel.ts'
 import { listProcesses } from './processes.ts'
 
-/** What the streamer notices when something between the panel and VTube Studio breaks: as little as possible. */
+/** The streamer should notice as little as possible when something between the panel and VTube Studio breaks. */
 
 const inky = 'f0c5a11e000000000000000000000001'
 const nimbus = 'f0c5a11e000000000000000000000002'
@@ -51,7 +51,7 @@ test('VTube Studio dies and comes back under the same bridge', async () => {
   await vts.kill()
   expect((await asked).error).toContain('connection lost')
   expect(await panel('cpModelStyleStatus')).toMatchObject({ state: 'disconnected' })
-  // The panel tells a closed door from a silence by it
+  // The panel distinguishes a closed plugin API from a missing answer by this reason
   await eventually(() => panel('cpGetCurrentModel')).toMatchObject({ reason: 'api_closed' })
   await vts.start()
   await eventually(() => panel('cpGetCurrentModel')).toMatchObject({ success: true })
@@ -74,6 +74,20 @@ test('a hotkey whose answer is lost with the connection is never pressed twice',
   await eventually(hairOnStage).toMatchObject(pink)
 })
 
+test('a VTube Studio that is silent keeps its bridge, and gets each hotkey once', async () => {
+  const before = await bridges()
+  const { hotkeys } = await panel('cpGetHotkeys')
+  const blush = (hotkeys as UnknownRecord[]).find(({ name }) => name === 'Blush')
+  await vts.beSilent(6000)
+  const asked = [panel('cpTriggerHotkey', blush?.hotkeyID), panel('cpGetModelConfigReloadStatus', {})]
+  for (const answer of await Promise.all(asked)) expect(answer).toMatchObject({ success: false })
+  await eventually(() => panel('cpGetExpressionState')).toMatchObject({
+    expressionStates: { 'blush_soft.exp3.json': true },
+  })
+  expect(vts.requests('HotkeyTriggerRequest')).toHaveLength(1)
+  expect(await bridges()).toEqual(before)
+}, 60_000)
+
 test('while VTube Studio restarts for a new background, the panel waits and then goes on', async () => {
   cpSync(path.join(vts.folders.backgrounds, 'beach.png'), path.join(vts.folders.backgrounds, 'new beach.png'))
   const { instanceID } = await panel('cpLoadItem', { fileName: 'mug.png', fadeTime: 0 })
@@ -83,7 +97,7 @@ test('while VTube Studio restarts for a new background, the panel waits and then
   expect(await asked).toMatchObject({ success: true, model: { modelID: inky } })
   expect(vts.runs().starts).toHaveLength(2)
   await eventually(hairOnStage).toMatchObject(pink)
-  // The restart has emptied the stage, and the panel hears so.
+  // The restart has removed all items, and the panel gets an error for them
   expect(await panel('cpMoveItem', { instanceId: instanceID, positionX: 1, live: true })).toMatchObject({
     success: false,
     data: { errorID: 900 },
@@ -125,7 +139,7 @@ function hairOf(modelID: string) {
   return { stateKey: modelID, selector, color: pink, colorPolicy: 'override', sceneLightingMix: 1 }
 }
 
-/** VTube Studio forgets colours with the connection that sent them. */
+/** VTube Studio removes colours when the connection that has sent them ends. */
 async function hairOnStage() {
   return (await vts.state()).model?.tints.HairBangs
 }

@@ -4,13 +4,13 @@ import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import { type Launcher, type LauncherOptions, startLauncher } from './launcher.ts'
 import { BackendScript } from './script.ts'
 
-/** The page's requests about VTube Studio and the runtime, as the backend program and the user meet them. */
+/** The page's requests for VTube Studio and the runtime: the backend's commands and the questions to the user. */
 
 let script: BackendScript
 let launcher: Launcher
 let vtsRoot: string
 
-/** All tests of an edition share one launcher. Its first start takes its time on a busy machine. */
+/** Starts one launcher for all tests of an edition. The first start is slow on a busy computer. */
 function useLauncher(edition: LauncherOptions['edition'], knownVts: () => string): void {
   beforeAll(async () => {
     script = new BackendScript()
@@ -28,12 +28,12 @@ function useLauncher(edition: LauncherOptions['edition'], knownVts: () => string
   })
 }
 
-/** Asks as the page does. */
+/** Sends a request as the page does. */
 async function ask(operation: string, ...args: unknown[]): Promise<unknown> {
   return launcher.evaluate(`launcher.${operation}(...${JSON.stringify(args)})`)
 }
 
-/** What the backend was asked, and the user, while the work went on. */
+/** Returns the backend commands and dialogs that `work` has caused. */
 async function during(work: () => Promise<unknown>) {
   const [starts, dialogs] = [script.starts.length, script.dialogs.length]
   const result = await work()
@@ -128,7 +128,7 @@ describe('the global edition', () => {
   })
 
   describe('the folder of VTube Studio', () => {
-    /** Another VTube Studio may run on this machine, so either question can come first. */
+    /** Another VTube Studio may run on this computer, so either question can come first. */
     const byHand = { 'VTS Path Invalid': 'Select Manually', 'VTS Not Found': 'Select VTS Directory' }
     const choice = 'Select VTube Studio Installation Directory'
 

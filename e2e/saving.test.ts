@@ -1,4 +1,13 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, truncateSync } from 'node:fs'
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -6,7 +15,7 @@ import { type Launcher, startLauncher, userOf } from './launcher.ts'
 import { eventually } from './panel.ts'
 import { BackendScript } from './script.ts'
 
-/** The user's settings and workflows, on their way from the page to the disk. */
+/** How the user's settings and workflows are written to disk, also when writing fails. */
 
 let userData: string
 let launcher: Launcher
@@ -55,7 +64,7 @@ test('the user hears of changes that cannot be saved, and when they are', async 
   expect(await launcher.evaluate('configService.setHideTutorial(true), configService.save()')).toBe(false)
   const toasts = () => launcher.evaluate('[...document.querySelectorAll(".toast")].map(toast => toast.textContent)')
   await eventually(toasts).toContainEqual(expect.stringContaining('not saved yet'))
-  for (const place of places) rmSync(place, { recursive: true })
+  for (const place of places) clearTheWay(place)
   await eventually(toasts).toEqual(['Your changes are saved now.'])
   expect(JSON.parse(readFileSync(file(), 'utf8'))).toMatchObject({ vessarine_config: { hideTutorial: true } })
 })
@@ -71,7 +80,7 @@ test('a change that cannot be saved when the launcher closes holds it open until
     await launcher.evaluate('configService.setHideTutorial(true), null')
     const closed = launcher.close()
     await eventually(() => script.dialogs.length).toBeGreaterThan(0)
-    for (const place of places) rmSync(place, { recursive: true })
+    for (const place of places) clearTheWay(place)
     expect(await closed).toBe(0)
     expect(JSON.parse(readFileSync(file(), 'utf8'))).toMatchObject({ vessarine_config: { hideTutorial: true } })
   } finally {
@@ -79,7 +88,7 @@ test('a change that cannot be saved when the launcher closes holds it open until
   }
 })
 
-/** The launcher may be writing there at this moment. */
+/** The launcher may be writing to this path at the same time. */
 function isInTheWay(place: string): boolean {
   try {
     rmSync(place, { force: true })
@@ -90,9 +99,15 @@ function isInTheWay(place: string): boolean {
   }
 }
 
+/** Renames the folder in one step. Deleting file by file could delete what the launcher has just written. */
+function clearTheWay(place: string): void {
+  renameSync(place, `${place}.aside`)
+  rmSync(`${place}.aside`, { recursive: true })
+}
+
 const somethingOfTheUser = `cpUserData.getAlias('items', 'hat.png')`
 
-/** Closes the launcher, does something to its files, and starts it again. */
+/** Closes the launcher, runs `change`, and starts the launcher again. */
 async function whileItIsClosed(change: () => void): Promise<void> {
   await launcher.evaluate(`cpUserData.setAlias('items', 'hat.png', 'My hat')`)
   await launcher.close()
@@ -110,6 +125,23 @@ test('while another program holds the settings at the start, the page waits, say
   rmSync(file(), { recursive: true })
   renameSync(aside, file())
   await eventually(() => launcher.evaluate(`globalThis.cpUserData && ${somethingOfTheUser}`)).toBe('My hat')
+})
+
+test('workflows that are too long for one answer reach the page whole, and stay so', async () => {
+  const scripts = [1, 2, 3].map(index => ({ id: `w${index}`, notes: 'x'.repeat(2_000_000) }))
+  await whileItIsClosed(() => {
+    const content = JSON.parse(readFileSync(file(), 'utf8'))
+    content.cp_control_panel_state.workflows.scripts = scripts
+    writeFileSync(file(), JSON.stringify(content))
+  })
+  const found = () =>
+    launcher.evaluate(`globalThis.cpUserData && [cpStateStore.getWorkflowState().scripts.length,
+    ${somethingOfTheUser}]`)
+  await eventually(found).toEqual([3, 'My hat'])
+  await launcher.evaluate('cpStateStore.getWorkflowState().scripts[1].notes = "short", cpStateStore.save()')
+  await launcher.close()
+  const { workflows } = JSON.parse(readFileSync(file(), 'utf8')).cp_control_panel_state
+  expect(workflows.scripts).toEqual([scripts[0], { id: 'w2', notes: 'short' }, scripts[2]])
 })
 
 test('settings that were cut off come back from their copy, and the user hears of it', async () => {

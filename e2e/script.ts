@@ -5,7 +5,7 @@ import { replaceFileSync } from '../platform/files.ts'
 import type { RecordedStart, ScriptedAnswer } from './scripted-backend.ts'
 import type { DialogAnswers, ShownDialog } from './scripted-dialogs.ts'
 
-/** The test's side of the scripted backend and the scripted dialogs. */
+/** Controls the scripted backend and the scripted dialogs from a test. */
 export class BackendScript {
   readonly folder = mkdtempSync(path.join(os.tmpdir(), 'launcher-script-'))
   readonly program = path.join(import.meta.dirname, 'scripted-backend.ts')
@@ -14,9 +14,9 @@ export class BackendScript {
     return { SCRIPT_FOLDER: this.folder }
   }
 
-  /** What each command answers from now on; a command that is not named succeeds. */
+  /** Sets the answers of commands. Commands without an answer succeed. */
   answer(answers: Readonly<Record<string, ScriptedAnswer>>): void {
-    // Replaced whole: a command may read it at this moment.
+    // Replace the file in one step, since a command may be reading it
     replaceFileSync(path.join(this.folder, 'answers.json'), JSON.stringify(answers))
   }
 
@@ -34,7 +34,7 @@ export class BackendScript {
     return this.#read('requests.jsonl')
   }
 
-  /** An installation of VTube Studio, as far as the launcher itself looks at it. */
+  /** Creates a folder that the launcher accepts as an installation of VTube Studio. */
   makeVts(...place: readonly string[]): string {
     const vts = path.join(this.folder, ...place)
     mkdirSync(path.join(vts, 'VTube Studio_Data'), { recursive: true })
@@ -42,7 +42,7 @@ export class BackendScript {
     return vts
   }
 
-  /** Answers native dialogs in the user's place, until the next call. Gives the environment of a launcher that finds them. */
+  /** Answers native dialogs until the next call. Returns the environment variables that the launcher needs for it. */
   answerDialogs(answers: DialogAnswers): Record<string, string> {
     writeFileSync(path.join(this.folder, 'dialog-answers.json'), JSON.stringify(answers))
     const programs = path.join(this.folder, 'programs')
@@ -62,7 +62,7 @@ export class BackendScript {
     rmSync(this.folder, { recursive: true, force: true, maxRetries: 5 })
   }
 
-  /** The last line may still be on its way. */
+  /** The last line may be incomplete. */
   #read<Entry>(name: string): Entry[] {
     const file = path.join(this.folder, name)
     if (!existsSync(file)) return []

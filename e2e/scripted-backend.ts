@@ -2,16 +2,16 @@ import { appendFileSync, existsSync, readFileSync } from 'node:fs'
 import { createInterface } from 'node:readline'
 
 /**
- * Stands in for the backend program in tests: writes down every start and answers as the test has laid down in files of
- * the folder `SCRIPT_FOLDER`, which can change between two commands.
+ * Replaces the backend program in tests. It records every start, and answers with the files in the folder
+ * `SCRIPT_FOLDER`, which a test can change between two commands.
  */
 export interface ScriptedAnswer {
-  /** Lines on standard output, the result last; objects are written as JSON. */
+  /** Lines on standard output, the result last. Objects are written as JSON. */
   readonly lines?: readonly (object | string)[]
   readonly errors?: string
   readonly exitCode?: number
   readonly delayMs?: number
-  /** Never ends by itself. */
+  /** Runs until it is killed. */
   readonly hangs?: boolean
 }
 

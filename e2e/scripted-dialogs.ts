@@ -1,15 +1,18 @@
 import { appendFileSync, readFileSync } from 'node:fs'
 
-/** Stands in for `zenity`, the program that shows native dialogs: writes each one down and answers as the test said. */
+/** Replaces `zenity`, the program that shows native dialogs. It records each dialog and answers as the test has set. */
 export interface ShownDialog {
-  /** The whole request. */
+  /** All arguments of the call. */
   readonly items: readonly string[]
   readonly title: string
   readonly text: string
   readonly buttons: readonly string[]
 }
 
-/** By title: the text of a button, or the chosen path. Of several answers each serves one dialog; none closes it. */
+/**
+ * Answers by dialog title: the text of a button, or a path. A list has one answer for each dialog in turn. Dialogs
+ * without an answer are cancelled.
+ */
 export type DialogAnswers = Readonly<Record<string, string | readonly string[]>>
 
 const folder = process.env.SCRIPT_FOLDER ?? '.'

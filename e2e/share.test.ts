@@ -8,7 +8,7 @@ import { type Launcher, startLauncher, startSimulatedVts, userOf } from './launc
 import { eventually } from './panel.ts'
 import { BackendScript } from './script.ts'
 
-/** One streamer has set up his panel and gives it to another, who has the other edition of the program. */
+/** A streamer exports their control panel, and another one imports it in the other edition of the launcher. */
 
 const script = new BackendScript()
 const bundle = (name: string) => path.join(script.folder, `${name}.zip`)
@@ -53,11 +53,11 @@ test('he exports everything, and his workflows once more', async () => {
     })
     store.moveScriptToFolder(show.id, store.createFolder('Evening').id)
   })()`)
-  script.answerDialogs({ 导出整个中控台: bundle('panel'), 导出工作流列表: bundle('workflows') })
+  script.answerDialogs({ 导出整个中控面板: bundle('panel'), 导出工作流列表: bundle('workflows') })
   await user.clickOn('[data-cp-action=export-control-panel]')
   await eventually(ticked).toEqual(Array(7).fill(true))
   await user.clickOn('.cp-dialog-btn.primary')
-  await eventually(toasts).toContainEqual(expect.stringMatching(/^中控台分享包已导出，素材 \d+ 个/))
+  await eventually(toasts).toContainEqual(expect.stringMatching(/^中控面板分享包已导出，素材 \d+ 个/))
 
   await page(`controlPanelPage._switchTab('workflow')`)
   const exportWorkflows = async () => {
@@ -100,7 +100,7 @@ test('the other one takes it in, and everything works there', async () => {
   expect(await page(`${show}.manifest.missing`)).toEqual([])
   expect(readFileSync(String(await page(`${show}.audio.path`)), 'utf8')).toBe('la la la')
 
-  // Chosen among the items, the workflows find their way
+  // The user chooses the file in the items tab, and the workflows are still imported as workflows
   script.answerDialogs({ 'Import Share Package': bundle('workflows') })
   await user.clickOn('[data-cp-action=import-share]')
   await eventually(() => page(`document.querySelector('.cp-dialog p')?.textContent`)).toContain('workflow list package')
@@ -109,7 +109,7 @@ test('the other one takes it in, and everything works there', async () => {
     page(`controlPanelPage.getTab('workflow').store.listScripts().map(({ name }) => name)`),
   ).toEqual(['Show (Imported)', 'Show (Imported 2)'])
 
-  // Its item scene and its folder came along
+  // The workflow's item scene and folder were imported too
   await page(`controlPanelPage._switchTab('workflow')`)
   await user.clickOn('.cp-wf-run')
   const shown = async () => (await vts.state()).items.map(({ fileName }) => fileName).sort()
@@ -154,7 +154,7 @@ function toasts(): Promise<unknown> {
   return page(`[...document.querySelectorAll('.toast')].map(({ textContent }) => textContent)`)
 }
 
-/** Without how the panel looks. */
+/** Returns the control panel's record without the settings of its appearance. */
 function belongings(): Promise<unknown> {
   return page(`({ ...cpStateStore.state, ui: null })`)
 }

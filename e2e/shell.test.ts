@@ -98,7 +98,7 @@ describe('the global edition', () => {
       drag(models, 'drop', middle + 5)
 
       const [handle, sidebar] = [document.querySelector('.resize-handle'), document.querySelector('.sidebar')]
-      // The browser knows nothing of this pointer
+      // The browser rejects the pointer id of a simulated event
       handle.setPointerCapture = () => {}
       const point = (type, clientX) => handle.dispatchEvent(new PointerEvent(type, { bubbles: true, clientX }))
       const widths = [['pointerdown', 220], ['pointermove', 300], ['pointermove', 9000], ['pointerup', 9000]].map(([type, x]) => {
@@ -134,7 +134,7 @@ describe('the global edition', () => {
       '低速モードを取り消しました。次回の起動から通常モードに戻ります',
     ])
 
-    // With models that run in slow mode, the user is asked first
+    // If models run in slow mode, the user is asked first
     await launcher.evaluate(`void (localStorage.setItem('slow_mode_enabled', 'true'),
       app.checkSlowModeStatus = async () => ({ enabled: true, active_models: ['Yuzu', 'Inky'] }))`)
     const box = `document.querySelector('dialog.active')`
@@ -203,7 +203,11 @@ describe('the global edition', () => {
   test('one press of Escape closes one dialog, and the focus goes back to the one below', async () => {
     await openDialog(`{ fields: [{ name: 'name', label: 'Name' }] }`)
     await launcher.evaluate(`void modelsActions.modelsRestorePrevious(modelsPage)`)
-    await waitFor(() => launcher.evaluate(`document.activeElement.textContent.includes('previous')`))
+    await waitFor(() =>
+      launcher.evaluate(
+        `document.activeElement.textContent.includes(i18n.t('models.reset.askRestore').split('\\n')[0])`,
+      ),
+    )
     await user.press('Escape')
     expect(await launcher.evaluate(`[answer, document.activeElement.id]`)).toEqual(['open', 'dialog-field-name'])
     await user.press('Escape')
@@ -306,7 +310,7 @@ test('the Chinese edition starts in Chinese, with its own pages', async () => {
       '|',
       '设置',
     ])
-    // This launcher was given no address of the services
+    // This launcher has no addresses of the web services
     await launcher.evaluate(`app.switchPage('free-models')`)
     await waitFor(async () =>
       String(await launcher.evaluate(`document.querySelector('#free-model-list').textContent`)).includes('未设置'),
@@ -316,11 +320,11 @@ test('the Chinese edition starts in Chinese, with its own pages', async () => {
   }
 }, 60_000)
 
-/** Without a service for presets, their page would say so at any moment, also amid the toasts that a test counts. */
+/** Turns off the warning of the live-presets page, which would disturb tests that count messages. */
 const withoutPresetWarning = `void (livePresetsPage.sync.showEmptyCatalogSyncWarning = () => {},
   document.querySelectorAll('.toast').forEach(toast => toast.remove()))`
 
-/** Names in the sidebar; a bar for a divider, a plus for a folded one. */
+/** Names in the sidebar. A bar stands for a divider, and a plus for a collapsed one. */
 function shownPages(launcher: Launcher): Promise<unknown> {
   return launcher.evaluate(`[...document.querySelectorAll('.nav-list > *')].map(entry =>
     entry.querySelector('.nav-label')?.textContent ?? (entry.matches('.is-collapsed') ? '+' : '|'))`)

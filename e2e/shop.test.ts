@@ -15,7 +15,7 @@ import {
   withoutGuide,
 } from './launcher.ts'
 
-/** From the first visit to the model on stage, with hands on mouse and keyboard, and with all that can go wrong. */
+/** From the first visit to the purchased model in VTube Studio, with real input and all possible failures. */
 
 let userData: string
 let services: SimulatedServices
@@ -23,11 +23,11 @@ let vts: SimulatedVts
 let launcher: Launcher
 let user: ReturnType<typeof userOf>
 const mail = 'xiaoman@stream.example'
-/** Gets the first order, in place of the account's own address. */
+/** The first order uses this address instead of the account's. */
 const otherMail = 'orders@stream.example'
 const secrets: string[] = []
 
-// Each step starts a program, and a payment is asked for every 5 s.
+// Each step starts a program, and the payment is checked only every 5 s.
 vi.setConfig({ testTimeout: 150_000 })
 const patiently = { timeout: 40_000, interval: 100 }
 
@@ -75,7 +75,7 @@ test('an account is made with the second code, and its forgotten password replac
   await user.clickOn('#btn-account-logout')
   await sees('.account-modal', '登录或注册')
   await user.clickOn('#btn-account-reset')
-  // The button that was clicked is drawn no more
+  // The clicked button no longer exists
   expect(await launcher.evaluate('document.activeElement.id')).toBe('account-mail')
   await fill('#account-mail', mail)
   await user.press('Enter')
@@ -108,7 +108,7 @@ test('a model at the older price: the first order’s answer is lost, the downlo
   await sees('#modal-purchase', '验证码已发送')
   await fill('#input-email-code', services.codes.codeFor(otherMail))
   services.faults.add('shop/order', { kind: 'lost answer' })
-  await user.press('Enter')
+  await user.clickOn('#input-email-code + .btn')
   await sees('.toast-error', '请检查网络后重试')
   services.faults.add('shop/payment', { kind: 'broken', status: 502 })
   services.faults.add('files', { kind: 'cut', percent: 90 }, Number.POSITIVE_INFINITY)
@@ -134,8 +134,12 @@ test('a model at a price of its own: the payment brings no credential, the shop 
   await fill('#input-streamer-name', '星野小满')
   await fill('#input-email', mail)
   services.shop.givesCredentials = false
+  services.faults.add('shop/order', { kind: 'slow', milliseconds: 3000 })
   await user.press('Enter')
-  await pay('¥218.00')
+  await sees('.btn-confirm', '正在创建订单')
+  await clickAtOnce('input[value="other"]')
+  expect(await launcher.evaluate(`document.querySelector('.order-total strong').textContent`)).toBe('¥218.00')
+  await pay('¥218.00 TT语音')
   await sees('#modal-payment', '服务器没有返回下载凭证')
   services.shop.givesCredentials = true
   await user.clickOn('#modal-payment footer .btn')
@@ -159,11 +163,17 @@ test('a model at one price for all: who leaves right after paying gets it all th
 test('what was bought elsewhere is not sold twice', async () => {
   await openForm(236)
   services.shop.addPurchase(236, mail)
+  services.faults.add('shop/purchases', { kind: 'broken', status: 500 }, Number.POSITIVE_INFINITY)
+  const orders = services.shop.orders.length
+  await user.clickOn('.btn-confirm')
+  await sees('.toast-error', '没有创建订单：暂时无法确认您是否已购买该商品')
+  services.faults.clear()
   await user.clickOn('.btn-confirm')
   await sees('.toast-warning', '该商品已购买，无需再次付款')
+  expect(services.shop.orders).toHaveLength(orders)
   await downloadAgain(236)
   await sees('#modal-payment', '购买成功！')
-  // Nobody clicks: the models come by themselves
+  // The page switches to the models without a click
   await vi.waitUntil(() => launcher.evaluate(`app.currentPage === 'models'`), patiently)
 })
 
@@ -190,7 +200,7 @@ test('the new model goes on stage', async () => {
 
 test('no log and no file of the launcher holds a secret', async () => {
   await launcher.close()
-  const known = [...secrets, ...services.codes.sent.flatMap(({ code }) => code ?? [])]
+  const known = [...secrets, ...services.codes.sent.flatMap(({ code, token }) => [code ?? [], token ?? []].flat())]
   const tokens = services.shop.orders.flatMap(({ id, token }) => [token, `/pay/${id}`])
   const files = (await readdir(userData, { recursive: true, withFileTypes: true })).filter(entry => entry.isFile())
   for (const { parentPath, name } of files) {
@@ -213,13 +223,13 @@ async function downloadAgain(productId: number): Promise<void> {
   await press(`.product-card[data-product-id="${productId}"] [data-download]`)
 }
 
-/** What was said before is gone then: the same may be said again. */
+/** Removes earlier messages before the click, since the next one may have the same text. */
 async function press(selector: string): Promise<void> {
   await launcher.evaluate(forgetMessages)
   await user.clickOn(selector)
 }
 
-/** What a phone reads from the window leads to the shop's own payment page. */
+/** Opens the payment page from the QR code in the window, as a phone would. */
 async function pay(sum: string): Promise<void> {
   await sees('#modal-payment', sum)
   const order = services.shop.orders.findLast(({ state }) => state === 'open')
@@ -230,6 +240,13 @@ async function pay(sum: string): Promise<void> {
   const expected = order?.method === 'alipay' ? renderSVG(page, { border: 0 }) : `${page}/code.svg`
   expect(code.endsWith(expected)).toBe(true)
   services.shop.pay(String(order?.id))
+}
+
+/** Clicks even where another element covers the target. */
+async function clickAtOnce(selector: string): Promise<void> {
+  const place = `(({ x, y }) => ({ x: x + 5, y: y + 5 }))(document.querySelector('${selector}').getBoundingClientRect())`
+  const { x, y } = (await launcher.evaluate(place)) as { x: number; y: number }
+  await user.click(x, y)
 }
 
 async function fill(selector: string, text: string): Promise<void> {

@@ -5,7 +5,7 @@ import type { SimulatedVts } from '../simulators/vts/index.ts'
 import type { Launcher } from './launcher.ts'
 import { eventually, type OpenPanel, usePanel } from './panel.ts'
 
-/** A streamer frames the model, changes the background and lets the wind blow, also while VTube Studio restarts. */
+/** A streamer uses cameras, backgrounds and wind, also while VTube Studio restarts. */
 
 let vts: SimulatedVts
 let launcher: Launcher
@@ -36,7 +36,7 @@ async function saveCamera(name: string, seconds: string): Promise<void> {
 
 test('a saved camera brings the model back, a stop leaves it half-way, another body type changes it', async () => {
   await move(-40)
-  // On its way for long enough that a busy machine gets the click there
+  // Let the move take so long that even a busy computer can click during it
   await saveCamera('<b>Far</b>', '12')
   await move(0)
   await saveCamera('Near', '0.1')
@@ -68,10 +68,11 @@ test('every background says what it costs, and comes with one click', async () =
   await user.clickOn(`${card('beach')} .cp-card-name`)
   await eventually(background).toBe('beach')
   await user.clickOn(`${card('snowy night')} .cp-card-name`)
-  // Viewers don't see the model while it is loaded anew
+  // Viewers don't see the model while it is being reloaded
   const isCalledLive = () => page(`document.querySelector('.cp-model .badge-live') !== null`)
   await eventually(isCalledLive).toBe(false)
   await expect.poll(background, { timeout: 20_000 }).toBe('snowy night')
+  await eventually(() => page(`document.querySelector('.cp-bg-card.active')?.dataset.bgName`)).toBe('snowy night')
   await eventually(isCalledLive).toBe(true)
 
   cpSync(path.join(vts.folders.backgrounds, 'beach.png'), path.join(vts.folders.backgrounds, '50% #1.png'))

@@ -4,15 +4,15 @@ import { chmodSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from '
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import path from 'node:path'
-import { zipSync } from 'fflate'
+import { strFromU8, unzipSync, zipSync } from 'fflate'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { type SealedEntry, seal } from '../backend/models/sealed-file.ts'
 import type { SimulatedVts } from '../simulators/vts/index.ts'
-import { forgetMessages, type Launcher, startLauncher, startSimulatedVts } from './launcher.ts'
+import { forgetMessages, type Launcher, startLauncher, startSimulatedVts, userOf } from './launcher.ts'
 import { eventually } from './panel.ts'
 import { BackendScript } from './script.ts'
 
-/** Streamers import what people give them whom they don't know. None of it gets further than it should. */
+/** Streamers import files from people they don't know. The files must not reach or change anything else. */
 
 const script = new BackendScript()
 const userData = path.join(script.folder, 'user')
@@ -38,6 +38,7 @@ beforeAll(async () => {
   await page(`(
     cpUserData.setMeta('items', 'load:mug.png', { size: 0.1 }),
     cameraStoreInstance.addFolder({ id: 'tour', name: 'My tour' }),
+    cameraStoreInstance.setMembers('tour', ['close']),
     cpStateStore.setUi('backgroundPhysicsWind', { strength: 1.5 }),
     controlPanelPage.currentTab = 'workflow',
     controlPanelPage.enterControlPanel()
@@ -59,11 +60,11 @@ const filesIn = (folder: string) => readdirSync(folder, { recursive: true }).map
 
 interface Gift {
   readonly script?: object
-  /** Of one item, below the folder that has it. */
+  /** Files of a single item that is a folder. */
   readonly files?: readonly string[]
   /** The files of an encrypted model. */
   readonly model?: readonly object[]
-  /** For the receiver's control panel. */
+  /** Settings for the control panel of the user who imports the file. */
   readonly settings?: readonly object[]
 }
 
@@ -103,14 +104,20 @@ function archive(files: Readonly<Record<string, object>>): string {
   return gift
 }
 
-/** What the user has set himself, beside what a gift would make of it. */
+/** Returns the user's own settings and those that an import could have changed. */
 const ownSettings = `(() => {
   const folder = cameraStoreInstance.getFolder('tour')
-  return [cpUserData.getMeta('items', 'load:mug.png').size, folder.name, cpStateStore.getUi('backgroundPhysicsWind').strength]
+  const tour = [folder.name, ...cameraStoreInstance.getMembers('tour')]
+  return [cpUserData.getMeta('items', 'load:mug.png').size, tour, cpStateStore.getUi('backgroundPhysicsWind').strength]
 })()`
 const otherSettings = [
   { domain: 'items', id: 'mug.png', data: { load: { size: 0.9 } } },
-  { domain: 'cameras', type: 'cameraFolder', id: 'tour', data: { id: 'tour', name: 'Theirs' } },
+  {
+    domain: 'cameras',
+    type: 'cameraFolder',
+    id: 'tour',
+    data: { id: 'tour', name: 'Theirs', members: ['close', 'far'] },
+  },
   { domain: 'physicsWind', id: 'physics_wind', data: { strength: 0.2 } },
 ]
 
@@ -142,6 +149,31 @@ test.each<[string, () => Gift, string]>([
   await eventually(toasts).toEqual([expect.stringContaining(told)])
 })
 
+test('passed on, it takes nothing of the user along', async () => {
+  const own = path.join(vts.folder, 'passport.png')
+  writeFileSync(own, 'a passport')
+  const step = (moduleId: string, type: string, targetId: string) => {
+    return { moduleId, type, targetId, targetName: 'Party hat', meta: { assetId: targetId } }
+  }
+  const steps = [
+    step('expressions', 'expression', 'nobody'),
+    step('models', 'model', 'Inky'),
+    step('items', 'item', '../../../passport.png'),
+    step('items', 'item', '.'),
+  ]
+  const gift = wrap({ script: { name: 'Gift', steps, audios: [{ id: 'a', path: [own] }], notes: own } })
+  await page(`controlPanelPage.getTab('workflow')._importWorkflow({ bundlePath: ${JSON.stringify(gift)} })`)
+  const file = path.join(script.folder, 'passed-on.zip')
+  script.answerDialogs({ 'Export Workflow List': file })
+  const user = userOf(launcher)
+  await user.clickOn('.cp-wf-export-select')
+  await user.clickOn('.cp-dialog-btn.primary')
+  await eventually(toasts).toContainEqual(expect.stringContaining('Not found, so not included: Party hat'))
+  const packed = unzipSync(readFileSync(file))
+  expect(Object.keys(packed).sort()).toEqual(['assets.json', 'manifest.json'])
+  expect(strFromU8(packed['manifest.json'] ?? new Uint8Array())).not.toContain(vts.folder)
+})
+
 test('a live-preset package cannot pass for the folder of all pages', async () => {
   const shared = path.join(vts.folders.items, 'TVR_SCENE_WEB', 'dance', 'dance.html')
   mkdirSync(path.dirname(shared), { recursive: true })
@@ -160,7 +192,7 @@ test('a live-preset package cannot pass for the folder of all pages', async () =
 })
 
 test('nothing of it is where it should not be, and nobody was asked', async () => {
-  expect(await page(ownSettings)).toEqual([0.1, 'My tour', 1.5])
+  expect(await page(ownSettings)).toEqual([0.1, ['My tour', 'close'], 1.5])
   expect(readdirSync(vts.folder)).not.toContain('Owl.dat')
   expect(filesIn(path.join(vts.folders.items, 'Owl'))).toEqual(['owl.model3.json'])
   const everything = [...filesIn(vts.folder), ...filesIn(userData)]
@@ -169,10 +201,9 @@ test('nothing of it is where it should not be, and nobody was asked', async () =
   expect(visits).toEqual([])
   expect(filesIn(script.folder)).not.toContain('opened')
   const clips = `controlPanelPage.getTab('workflow').store.listScripts().flatMap(({ audios }) => audios)`
-  expect(await page(`${clips}.map(({ path, url, missing }) => [path, url, missing])`)).toEqual([
-    ['', '', true],
-    ['', '', true],
-  ])
+  expect(await page(`${clips}.map(({ path, url, missing }) => [path, url, missing])`)).toEqual(
+    Array(3).fill(['', '', true]),
+  )
   expect(await page(`apiService.cpPlayableFile('file://attacker.example/share/s.mp3')`)).toMatchObject({
     success: false,
   })

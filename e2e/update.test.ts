@@ -15,7 +15,7 @@ import { type Launcher, startLauncher, userOf } from './launcher.ts'
 import { eventually } from './panel.ts'
 import { BackendScript } from './script.ts'
 
-/** A newer launcher is out: from the question to its installer, and back to the launcher before this one. */
+/** An update from the question to its installer, and the way back to the previous launcher. */
 
 const script = new BackendScript()
 const file = (...names: readonly string[]) => path.join(script.folder, ...names)
@@ -56,17 +56,17 @@ afterAll(async () => {
 
 const page = (expression: string) => launcher.evaluate(expression)
 const opened = async () => (await readFile(file('opened'), 'utf8').catch(() => '')).split('\n').filter(Boolean)
-/** Title of the box that has the keys. */
+/** Title of the dialog that has the focus. */
 const asked = () => page(`document.activeElement.closest('dialog')?.querySelector('.dialog-title')?.textContent`)
 const press = (key: string) => userOf(launcher).press(key)
-/** Ended by itself: nobody closes its window here. */
+/** True once the launcher has ended by itself. */
 const hasEnded = () =>
   page('1').then(
     () => false,
     () => true,
   )
 
-/** Starts a launcher that is about to hear of a newer one. */
+/** Starts a launcher for which an update exists. */
 async function start(env: Readonly<Record<string, string>>, backend?: string): Promise<void> {
   services.releases.files.set('setup.exe', signed)
   services.releases.releases = [{ tag_name: 'v99.1.0', name: 'New', body: '', assets: ['setup.exe'] }]
@@ -105,7 +105,7 @@ test('an installer that was changed on its way never starts; a whole one does, o
   await checkByHand()
   await press('Enter')
   await eventually(asked).toBe('Recent model changes may not be fully saved')
-  // It has one way on.
+  // This dialog has only one button
   await press('Escape')
   await page(`document.activeElement.closest('dialog').querySelector('.btn-primary').click()`)
   await eventually(async () => (await opened()).at(-1)).toBe(file('temp', 'vessarine-update', 'update-setup.exe'))

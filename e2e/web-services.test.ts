@@ -7,7 +7,7 @@ import { type SimulatedServices, startServices } from '../simulators/services/in
 import type { SimulatedVts } from '../simulators/vts/index.ts'
 import { type Launcher, startLauncher, startSimulatedVts } from './launcher.ts'
 
-/** The maker's services from the page's side: what a streamer does from the first visit to the letter on the desktop. */
+/** Uses the maker's web services through the page, from the first visit to the letter on the desktop. */
 
 let userData: string
 let services: SimulatedServices
@@ -16,7 +16,7 @@ let launcher: Launcher
 const secrets: unknown[] = []
 const mail = 'xiaoman@stream.example'
 
-// Each step of a journey starts a program, and the machine may be busy.
+// Each step starts a program, and the computer may be busy.
 vi.setConfig({ testTimeout: 90_000 })
 
 beforeAll(async () => {
@@ -187,7 +187,7 @@ test('no log and no file of the launcher holds a secret', async () => {
   }
 })
 
-/** Remembers what must not be found anywhere later. */
+/** Remembers a value that must not appear in logs or files. */
 function secret(value: unknown): unknown {
   secrets.push(value)
   return value

@@ -9,7 +9,7 @@ import type { ViewState } from '../app/bridge/web-views.ts'
 import { type SimulatedServices, startServices } from '../simulators/services/index.ts'
 import { type Launcher, startLauncher, userOf } from './launcher.ts'
 
-/** Web sites inside the launcher and beside it, as the two editions have them. */
+/** Web sites inside the launcher and in the user's browser, in both editions. */
 
 const mail = 'xiaoman@stream.example'
 let folder: string
@@ -121,14 +121,14 @@ async function shows(expected: Partial<ViewState>): Promise<void> {
   await eventually(() => page(`document.querySelector('lazy-webview')?.state`)).toMatchObject(expected)
 }
 
-/** Without a screen the page shows a picture of the site, and what is clicked there reaches the site. */
+/** Clicks in the site. Without a screen, the page shows a screenshot of the site and passes clicks on. */
 async function clickInSite([x, y]: readonly [x: number, y: number]): Promise<void> {
   const place = `document.querySelector('lazy-webview').getBoundingClientRect().toJSON()`
   const { left, top } = (await page(place)) as { left: number; top: number }
   await user.click(left + x, top + y)
 }
 
-/** A button of the shop that opens a new window. */
+/** Position of a button in the shop that opens a new window. */
 const offerOfTheWeek = [170, 66] as const
 
 async function opened(): Promise<string[]> {
@@ -140,7 +140,7 @@ function page(expression: string): Promise<unknown> {
   return launcher.evaluate(expression)
 }
 
-/** A site needs a browser of its own, and the machine may be busy. */
+/** Waits up to 30 s, since each site starts a browser of its own. */
 function eventually<Value>(read: () => Promise<Value>) {
   return expect.poll(read, { timeout: 30_000, interval: 100 })
 }

@@ -16,7 +16,7 @@ afterAll(async () => {
 })
 
 test('a command that holds up everything else can be ended, also while what waits for it covers the page', async () => {
-  // The page offers it only after a while
+  // The page shows the button only after a while
   await launcher.evaluate(`void (Date.now = (now => () => now() + 60_000)(Date.now))`)
   await launcher.evaluate(`(showLoading('Please wait'),
     void apiService.prepareEncryptedRuntime(modelsPage.vtsPath, true, false, false).then(answer => { outcome = answer }))`)

@@ -43,11 +43,11 @@ test('a newcomer finds a show of which nothing is missing, and one click plays i
   expect(
     await page(`parseFloat(getComputedStyle(document.querySelector('.cp-wf-playhead')).translate)`),
   ).toBeGreaterThan(400)
-  // A show tells only what fails
+  // A show displays messages only for failures
   expect(await page(`[...document.querySelectorAll('.toast')].map(toast => toast.textContent)`)).toEqual([])
   await press(' ')
   await eventually(() => page(`document.querySelector('.cp-wf-run').textContent`)).toContain('Run')
-  // The second click would take back the first
+  // The second click of a double click must not stop the show again
   await user.clickOn('.cp-wf-run', 2)
   await eventually(() => page(`controlPanelPage.getTab('workflow')._workflowRunning`)).toBe(true)
   await page(`controlPanelPage.getTab('workflow')._stopRun()`)
@@ -69,7 +69,7 @@ test('whoever comes back to a stopped show sees where it goes on', async () => {
     true,
     'Plays from 12.00s. The Home key goes back to the beginning',
   ])
-  // Who has just chosen it is in the list
+  // The focus is in the list after the user has chosen a workflow there
   await user.clickOn('.cp-wf-script-item.active')
   await press('Home')
   await eventually(() => page(`document.querySelector('.cp-wf-run').title`)).toBe('Plays from the beginning')
@@ -103,7 +103,7 @@ test('a workflow is built from nothing with the mouse', async () => {
   await page(`drag(clipOf('Blush'), 240, 0, { ctrlKey: true })`)
   expect(await clips()).toEqual(['Blush 0+300 1', 'Angry 3000+800 1', '*Blush 2000+300 1'])
 
-  // A click moves nothing, and one with Ctrl chooses one more
+  // A plain click moves no clip, and a click with Ctrl adds a clip to the selection
   await user.clickOn(await page<string>(`clipOf('Angry') + ' .cp-wf-clip-name'`))
   await page(`drag(clipOf('Blush'), 0, 0, { ctrlKey: true })`)
   expect(await clips()).toEqual(['*Blush 0+300 1', '*Angry 3000+800 1', 'Blush 2000+300 1'])
@@ -132,13 +132,13 @@ test('a workflow is built from nothing with the keyboard, and played', async () 
   await focus('#cp-wf-step-list')
   await press('Alt+ArrowRight')
   await press('Alt+ArrowDown')
-  expect(await clips()).toEqual(['Tears 0+300 1', '*Tears 400+300 1'])
+  expect(await clips()).toEqual(['Tears 0+300 1', '*Tears 1000+300 1'])
   await press('ArrowLeft')
   await press('Enter')
   await eventually(() => page(`document.activeElement.id`)).toBe('cp-wf-edit-name')
   await page(`document.querySelector('#cp-wf-edit-start').value = '2'`)
   await press('Enter')
-  expect(await clips()).toEqual(['Tears 2000+300 1', 'Tears 400+300 1'])
+  expect(await clips()).toEqual(['Tears 2000+300 1', 'Tears 1000+300 1'])
   vts.clearLists()
   await press(' ')
   await eventually(() => vts.requests('HotkeyTriggerRequest').length).toBe(2)
@@ -150,7 +150,7 @@ test('a workflow is built from nothing with the keyboard, and played', async () 
   await press('ArrowDown')
   await press('ArrowDown')
   await press('Enter')
-  await eventually(() => page(`document.querySelector('#cp-wf-edit-start')?.value`)).toBe('0.40')
+  await eventually(() => page(`document.querySelector('#cp-wf-edit-start')?.value`)).toBe('1.00')
   await press('Escape')
 })
 
@@ -170,14 +170,51 @@ test('of a long workflow the steps are there wherever the user looks', async () 
   await eventually(async () => (await numbers()).at(-1)).toBe('300')
   expect((await numbers()).length).toBeLessThan(50)
   await user.clickOn('[data-view-mode=timeline]')
-  // The name of a clip that begins out of view stays in it
+  // The name of a clip stays visible while its left edge is scrolled out
   await page(`document.querySelector('#cp-wf-step-list').scrollTo(20, 0)`)
   const left = (selector: string) => page<number>(`document.querySelector('${selector}').getBoundingClientRect().left`)
   await eventually(async () => (await left('.cp-wf-clip-name')) - (await left('.cp-wf-timeline-clip'))).toBe(30)
 })
 
+test('a streamer follows a long show in the list, sees that its music is lost, and tidies up', async () => {
+  const targetId = await page(`controlPanelPage.hotkeys.find(({ name }) => name === 'Wave').hotkeyID`)
+  const wave = { moduleId: 'expressions', type: 'expression', targetId, durationMs: 300 }
+  const steps = Array.from({ length: 40 }, (_, index) => ({ ...wave, startMs: index * 300 }))
+  const audios = [{ id: 'lost', name: 'song', url: 'file:///nowhere/song.mp3', path: '/nowhere/song.mp3' }]
+  await page(`(() => {
+    const tab = controlPanelPage.getTab('workflow')
+    const { id } = tab.store.createScript('Waving')
+    tab.store.updateScript(id, { steps: ${JSON.stringify(steps)}, audios: ${JSON.stringify(audios)}, playheadMs: 9000 })
+    for (const name of ['Monday', 'Friday']) tab.store.createFolder(name)
+    tab._openScript(id)
+  })()`)
+  await eventually(() => page(`document.querySelector('.cp-wf-audio-clip .cp-wf-clip-time').textContent`)).toBe(
+    'The file cannot be read',
+  )
+
+  await user.clickOn('[data-view-mode=vertical]')
+  await user.clickOn('.cp-wf-run')
+  // The show begins at the thirty-first of forty rows
+  await eventually(() => page(`document.querySelector('#cp-wf-step-list').scrollTop`)).toBeGreaterThan(1000)
+  await page(`controlPanelPage.getTab('workflow')._stopRun()`)
+
+  const folders = () =>
+    page<string[]>(
+      `[...document.querySelectorAll('.cp-wf-folder-head .cp-wf-script-name')].map(name => name.textContent)`,
+    )
+  expect(await folders()).toEqual(['Monday', 'Friday'])
+  await page(`document.querySelector('.cp-wf-folder-move[data-direction=down]').click()`)
+  expect(await folders()).toEqual(['Friday', 'Monday'])
+
+  await vts.user.loadItem('mug.png')
+  await user.clickOn('#cp-content [data-action=playback-cleanup-settings]')
+  await user.clickOn('.cp-dialog-clear')
+  await eventually(() => page(`document.querySelector('dialog')`)).toBeNull()
+  await eventually(async () => (await vts.state()).items.filter(({ leaving }) => !leaving)).toEqual([])
+}, 60_000)
+
 test('a new workflow is in sight at the end of a long list, also after a visit to another tab', async () => {
-  // Beyond the last part of the list that is drawn
+  // Scroll beyond the rendered part of the list
   await page(`(() => {
     const { store } = controlPanelPage.getTab('workflow')
     while (store.listRootEntries().length < 48) store.createScript('Old')
@@ -237,10 +274,10 @@ const page = <Value>(expression: string) => launcher.evaluate(expression) as Pro
 const press = (key: string) => user.press(key)
 const focus = (selector: string) => page(`document.querySelector('${selector}').focus()`)
 
-/** Name, start, length and lane of each clip; those chosen with a star. */
+/** Name, start, length and lane of each clip. Selected clips have a star. */
 const clips = () => page<string[]>('clips()')
 
-/** What a hand with a mouse does. The browser knows nothing of its pointer. */
+/** Simulates mouse actions in the page. The browser rejects the pointer id of simulated events. */
 const hands = `(() => {
   Element.prototype.setPointerCapture = () => {}
   const tab = controlPanelPage.getTab('workflow')
@@ -264,7 +301,7 @@ const hands = `(() => {
       fire(PointerEvent, 'pointermove', document.body, to)
       fire(PointerEvent, 'pointerup', document.body, to)
       if (x === 0 && y === 0) fire(MouseEvent, 'click', element, to)
-      // Until the next turn a click would count as that of the release
+      // Without this pause, the next click would count as part of the same one
       return new Promise(resolve => setTimeout(resolve))
     },
     carry(from, to, x) {
@@ -273,7 +310,7 @@ const hands = `(() => {
         fire(DragEvent, type, document.querySelector(selector), { dataTransfer, ...middleOf(selector, x) })
       }
     },
-    // Of the materials only what is near gets drawn
+    // Only materials near the view are rendered
     look: () => [...document.querySelectorAll('.cp-wf-shell :not(#cp-wf-embedded *)')].map(element => {
       const { x, y, width, height } = element.getBoundingClientRect()
       return [...element.classList, x, y, width, height].join(' ')

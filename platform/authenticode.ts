@@ -5,8 +5,8 @@ import { DerElement } from './der.ts'
 import { runPowerShell } from './powershell.ts'
 
 /**
- * Who signed a program, as its certificate names them; null when it is unsigned, was changed since, or Windows does not
- * trust the signature. Elsewhere nobody judges the trust, so the caller must know the signer.
+ * Returns the signer that a program's certificate names. Null when the program is unsigned, was changed after signing,
+ * or isn't trusted by Windows. Other systems can't judge the trust, so compare the result with a known signer.
  */
 export async function signerOf(file: string): Promise<string | null> {
   try {
@@ -25,7 +25,9 @@ const hashNames: Readonly<Record<string, string>> = {
   '2.16.840.1.101.3.4.2.3': 'sha512',
 }
 
-/** The signature holds a hash of the program, and the certificate's key has signed that hash; else null. */
+/**
+ * Returns the certificate whose key has signed the program's hash. Null when the signature doesn't match the program.
+ */
 export async function signingCertificate(file: string): Promise<X509Certificate | null> {
   const image = await readImage(file)
   if (!image) return null
@@ -47,20 +49,20 @@ export async function signingCertificate(file: string): Promise<X509Certificate 
   const certificate = certificateOf(signer, certificates.items)
   const signature = signer.items.findLast(part => part.tag === 0x04)
   if (!certificate || !signature) return null
-  // The attributes are signed as the set that they are, not under the tag that they have in this place.
+  // The signature covers the attributes with the tag of a set (0x31), not with the tag that they have in the file.
   const signedBytes = Buffer.concat([Buffer.of(0x31), attributes.bytes.subarray(1)])
   return verify(hashName, signedBytes, certificate.publicKey, signature.content) ? certificate : null
 }
 
 /**
- * The signer names it by its issuer and number. Where two fit, a stranger may be showing Windows his own and us a forged
- * one with our name.
+ * Finds the certificate by issuer and serial number. Null when two different ones match: Windows might trust one, while
+ * the other is a forgery with our name.
  */
 function certificateOf(signer: DerElement, certificates: readonly DerElement[]): X509Certificate | null {
   const [issuer, serial] = [signer.item(1).item(0), signer.item(1).item(1)]
   const [found, ...others] = certificates.filter(entry => {
     const parts = entry.item(0).items
-    // a version may stand before the number
+    // an optional version may precede the serial number
     const at = parts.findIndex(({ tag }) => tag === 0x02)
     return parts[at]?.bytes.equals(serial.bytes) && parts[at + 2]?.bytes.equals(issuer.bytes)
   })
@@ -81,7 +83,7 @@ interface Image {
   readonly signature: Buffer
 }
 
-/** Where the program keeps its signature; null when it has none that ends the file. */
+/** Finds the signature in a program file. Null when there is none, or when it isn't at the end of the file. */
 async function readImage(file: string): Promise<Image | null> {
   const handle = await open(file)
   try {
@@ -109,7 +111,7 @@ async function readImage(file: string): Promise<Image | null> {
   }
 }
 
-/** The whole program but for what signing itself changes. */
+/** Hashes the program without the parts that signing itself changes. */
 async function hashOfImage(
   file: string,
   { checksumAt, directoryAt, signatureAt }: Image,
@@ -123,13 +125,13 @@ async function hashOfImage(
 }
 
 async function addRange(hash: Hash, file: string, start: number, end: number): Promise<void> {
-  for await (const piece of createReadStream(file, { start, end: end - 1 })) hash.update(piece)
+  for await (const chunk of createReadStream(file, { start, end: end - 1 })) hash.update(chunk)
 }
 
-/** Managed computers let PowerShell call its own commands, and nothing else. */
+/** Managed computers allow PowerShell only to call its own commands. */
 const question = '"$((Get-AuthenticodeSignature -LiteralPath $env:SIGNED_FILE).Status)"'
 
-/** Only a plain "Valid" counts: no answer is a failure, too. */
+/** True only for a plain "Valid": a missing answer counts as untrusted. */
 async function isTrusted(file: string): Promise<boolean> {
   return (await runPowerShell(question, { SIGNED_FILE: file })).output.trim() === 'Valid'
 }

@@ -2,8 +2,8 @@ import { readdirSync, readFileSync } from 'node:fs'
 import path from 'node:path'
 
 /**
- * What a Chromium has left on disk of its pages' local storage, by their origin. The folder is a LevelDB: tables, and the
- * newest changes in logs.
+ * Reads local storage from the profile of a Chromium browser, by origin of the page. The folder is a LevelDB database:
+ * tables, and logs with the newest changes.
  */
 export function readLocalStorage(folder: string): ReadonlyMap<string, ReadonlyMap<string, string>> {
   const origins = new Map<string, Map<string, string>>()
@@ -18,12 +18,14 @@ export function readLocalStorage(folder: string): ReadonlyMap<string, ReadonlyMa
 
 interface Entry {
   readonly key: string
-  /** Null: removed. */
+  /** Null when the change deleted the key. */
   readonly value: Buffer | null
   readonly number: bigint
 }
 
-/** Each change has a number; the highest one counts, wherever it stands. */
+/**
+ * Returns the newest entry of each key. Each change has a number, and the highest one counts, whichever file it is in.
+ */
 function newestEntries(folder: string): ReadonlyMap<string, Entry> {
   const newest = new Map<string, Entry>()
   for (const name of readdirSync(folder)) {
@@ -35,25 +37,25 @@ function newestEntries(folder: string): ReadonlyMap<string, Entry> {
   return newest
 }
 
-/** The first byte tells how the text is written. */
+/** Decodes a text, whose first byte names its encoding. */
 function textOf(bytes: Buffer): string {
   return bytes.toString(bytes[0] === 0 ? 'utf16le' : 'latin1', 1)
 }
 
-/** Reads one value after the other. */
+/** Reads values from a buffer, one after the other. */
 class Reader {
   readonly #bytes: Buffer
-  place = 0
+  position = 0
 
   constructor(bytes: Buffer) {
     this.#bytes = bytes
   }
 
   get isAtEnd(): boolean {
-    return this.place >= this.#bytes.length
+    return this.position >= this.#bytes.length
   }
 
-  /** Seven bits in each byte, the lowest first. */
+  /** Reads a number that is stored in groups of seven bits, the lowest first. */
   number(): number {
     for (let value = 0, factor = 1; ; factor *= 128) {
       const byte = this.byte()
@@ -63,33 +65,33 @@ class Reader {
   }
 
   byte(): number {
-    return this.take(1).readUInt8()
+    return this.read(1).readUInt8()
   }
 
-  take(length: number): Buffer {
-    if (this.place + length > this.#bytes.length) throw new Error('The file ends too early')
-    this.place += length
-    return this.#bytes.subarray(this.place - length, this.place)
+  read(length: number): Buffer {
+    if (this.position + length > this.#bytes.length) throw new Error('The file ends too early')
+    this.position += length
+    return this.#bytes.subarray(this.position - length, this.position)
   }
 
   text(): Buffer {
-    return this.take(this.number())
+    return this.read(this.number())
   }
 }
 
 const footerLength = 48
-/** Ends a table that is whole. The logs still have what was being written into another. */
+/** Last bytes of a complete table. The changes of an incomplete table are still in the logs. */
 const tableEnd = Buffer.from('57fb808b247547db', 'hex')
 
 function* entriesOfTable(file: Buffer): Generator<Entry> {
   if (!file.subarray(-tableEnd.length).equals(tableEnd)) return
   const footer = new Reader(file.subarray(-footerLength))
   blockAt(file, footer)
-  for (const [, place] of itemsOf(blockAt(file, footer))) {
-    for (const [key, value] of itemsOf(blockAt(file, new Reader(place)))) {
-      const mark = key.readBigUInt64LE(key.length - 8)
+  for (const [, handle] of itemsOf(blockAt(file, footer))) {
+    for (const [key, value] of itemsOf(blockAt(file, new Reader(handle)))) {
+      const keySuffix = key.readBigUInt64LE(key.length - 8)
       const name = key.toString('latin1', 0, key.length - 8)
-      yield { key: name, value: (mark & 255n) === 0n ? null : value, number: mark >> 8n }
+      yield { key: name, value: (keySuffix & 255n) === 0n ? null : value, number: keySuffix >> 8n }
     }
   }
 }
@@ -100,19 +102,19 @@ function blockAt(file: Buffer, handle: Reader): Buffer {
   return file[start + length] === 1 ? unpacked(block) : block
 }
 
-/** Each key has only what differs from the one before. */
+/** Lists the items of a block. Each key is stored as its difference from the previous one. */
 function* itemsOf(block: Buffer): Generator<readonly [key: Buffer, value: Buffer]> {
   const restarts = block.readUInt32LE(block.length - 4)
   const reader = new Reader(block.subarray(0, block.length - 4 * (restarts + 1)))
   let key = Buffer.alloc(0)
   while (!reader.isAtEnd) {
     const [shared, own, length] = [reader.number(), reader.number(), reader.number()]
-    key = Buffer.concat([key.subarray(0, shared), reader.take(own)])
-    yield [key, reader.take(length)]
+    key = Buffer.concat([key.subarray(0, shared), reader.read(own)])
+    yield [key, reader.read(length)]
   }
 }
 
-/** Snappy: pieces that stand here, and copies of what came before. */
+/** Decompresses Snappy data, which consists of literal bytes and copies of earlier output. */
 function unpacked(bytes: Buffer): Buffer {
   const reader = new Reader(bytes)
   const output = Buffer.alloc(reader.number())
@@ -122,14 +124,14 @@ function unpacked(bytes: Buffer): Buffer {
     const kind = tag & 3
     if (kind === 0) {
       const size = tag >> 2
-      const length = 1 + (size < 60 ? size : reader.take(size - 59).readUIntLE(0, size - 59))
-      end += reader.take(length).copy(output, end)
+      const length = 1 + (size < 60 ? size : reader.read(size - 59).readUIntLE(0, size - 59))
+      end += reader.read(length).copy(output, end)
       continue
     }
     const length = kind === 1 ? 4 + ((tag >> 2) & 7) : 1 + (tag >> 2)
     const distance =
-      kind === 1 ? ((tag >> 5) << 8) | reader.byte() : reader.take(kind === 2 ? 2 : 4).readUIntLE(0, kind === 2 ? 2 : 4)
-    // The copy may reach into what it writes itself
+      kind === 1 ? ((tag >> 5) << 8) | reader.byte() : reader.read(kind === 2 ? 2 : 4).readUIntLE(0, kind === 2 ? 2 : 4)
+    // A copy may overlap its own output, so copy byte by byte
     for (const stop = end + length; end < stop; end += 1) output[end] = output[end - distance] ?? 0
   }
   return output
@@ -141,8 +143,8 @@ const headerLength = 7
 function* entriesOfLog(file: Buffer): Generator<Entry> {
   for (const batch of batchesOf(file)) {
     const reader = new Reader(batch)
-    let number = reader.take(8).readBigUInt64LE()
-    reader.take(4)
+    let number = reader.read(8).readBigUInt64LE()
+    reader.read(4)
     for (; !reader.isAtEnd; number += 1n) {
       const isThere = reader.byte() === 1
       yield { key: reader.text().toString('latin1'), value: isThere ? reader.text() : null, number }
@@ -150,17 +152,20 @@ function* entriesOfLog(file: Buffer): Generator<Entry> {
   }
 }
 
-/** A batch may go over several blocks. What was cut off at the end had not been confirmed to anybody. */
+/**
+ * Joins batches that span several blocks. A batch that is cut off at the end is left out: the browser never confirmed
+ * it.
+ */
 function* batchesOf(file: Buffer): Generator<Buffer> {
   let parts: Buffer[] = []
-  for (let place = 0; place + headerLength <= file.length; ) {
-    const left = blockLength - (place % blockLength)
-    const length = left < headerLength ? 0 : file.readUInt16LE(place + 4)
-    const kind = left < headerLength ? 0 : file.readUInt8(place + 6)
-    const start = place + headerLength
-    place = kind === 0 ? place + left : start + length
-    if (kind === 0 || place > file.length) continue
-    parts = [...(kind === 1 || kind === 2 ? [] : parts), file.subarray(start, place)]
+  for (let position = 0; position + headerLength <= file.length; ) {
+    const left = blockLength - (position % blockLength)
+    const length = left < headerLength ? 0 : file.readUInt16LE(position + 4)
+    const kind = left < headerLength ? 0 : file.readUInt8(position + 6)
+    const start = position + headerLength
+    position = kind === 0 ? position + left : start + length
+    if (kind === 0 || position > file.length) continue
+    parts = [...(kind === 1 || kind === 2 ? [] : parts), file.subarray(start, position)]
     if (kind === 1 || kind === 4) yield Buffer.concat(parts)
   }
 }

@@ -1,8 +1,10 @@
-/** One element of a certificate or signature: a tag, a length and its content. Throws for what is cut off. */
+/**
+ * One element of a certificate or signature (DER): a tag, a length and its content. Throws when the element is cut off.
+ */
 export class DerElement {
   readonly tag: number
   readonly content: Buffer
-  /** With tag and length. */
+  /** The whole element, with its tag and length. */
   readonly bytes: Buffer
 
   constructor(buffer: Buffer) {

@@ -2,13 +2,13 @@ import { statfs } from 'node:fs/promises'
 import path from 'node:path'
 
 /**
- * Bytes that this user can still write on the disk of a folder, which need not exist yet. Where no disk
- * tells, all is free until writing fails.
+ * Returns how many bytes this user can still write to a folder's disk. The folder need not exist yet. If the system
+ * doesn't say, returns the highest number.
  */
 export async function availableBytes(folder: string): Promise<number> {
-  for (let place = path.resolve(folder); ; place = path.dirname(place)) {
-    const disk = await statfs(place).catch(() => null)
+  for (let parent = path.resolve(folder); ; parent = path.dirname(parent)) {
+    const disk = await statfs(parent).catch(() => null)
     if (disk) return disk.bavail * disk.bsize
-    if (place === path.dirname(place)) return Number.MAX_SAFE_INTEGER
+    if (parent === path.dirname(parent)) return Number.MAX_SAFE_INTEGER
   }
 }

@@ -1,27 +1,34 @@
-import { type FileHandle, mkdir, open, readlink, rm, stat, symlink } from 'node:fs/promises'
+import { type FileHandle, mkdir, open, rm, symlink } from 'node:fs/promises'
 import path from 'node:path'
+import { linkTarget, statIfReadable } from './files.ts'
 import { applicationDataFolder } from './folders.ts'
 
-/** Where a drive's files are reached. Outside Windows a letter is a link in the application data. */
+/** Returns the path of a drive's files. Outside Windows, a drive is a link in the application data. */
 export function driveRoot(letter: string): string {
   if (process.platform === 'win32') return `${letter}:\\`
   return path.join(applicationDataFolder(), 'drives', letter)
 }
 
 export async function driveExists(letter: string): Promise<boolean> {
-  return (await stat(driveRoot(letter)).catch(() => null)) !== null
+  return (await statIfReadable(driveRoot(letter))) !== null
 }
 
-/** The folder that `mountFolder` put behind the letter, or null: a foreign drive has none, nor has a dropped one. */
+/**
+ * Returns the folder that `mountFolder` put behind the letter. Null for drives of other programs, and when the mounting
+ * process has ended.
+ */
 export async function mountedFolder(letter: string): Promise<string | null> {
   if (windows) return (await windows()).folderBehind(letter)
   const link = await linkOf(letter)
-  return link && readlink(link).catch(() => null)
+  return link && linkTarget(link)
 }
 
-/** Puts a folder behind a free letter. Outside Windows the drive drops as soon as this process ends, however it ends. */
+/**
+ * Mounts a folder under a free drive letter. Outside Windows, the drive disappears when this process ends, even after a
+ * crash.
+ */
 export async function mountFolder(letter: string, folder: string): Promise<void> {
-  if (windows) return (await windows()).putBehind(letter, folder)
+  if (windows) return (await windows()).mount(letter, folder)
   const root = driveRoot(letter)
   await mkdir(path.dirname(root), { recursive: true })
   if ((await linkOf(letter)) && !(await driveExists(letter))) await rm(root)
@@ -34,27 +41,28 @@ export async function mountFolder(letter: string, folder: string): Promise<void>
 }
 
 export async function unmountFolder(letter: string): Promise<void> {
-  if (windows) return (await windows()).takeAway(letter)
+  if (windows) return (await windows()).unmount(letter)
   if (await linkOf(letter)) await rm(driveRoot(letter), { force: true })
   await servedFolders.get(letter)?.close()
   servedFolders.delete(letter)
 }
 
 /**
- * Why the system cannot serve drives, or null when it can. A folder behind a letter needs no driver; the environment
- * variable `QUOREL_DRIVE_FAULT` names a fault, such as `dokan_not_installed`, as a driver would report it.
+ * Returns why the system can't mount drives, or null when it can. A folder behind a letter needs no driver, so only the
+ * environment variable `QUOREL_DRIVE_FAULT` can name a problem, as a driver would report it, such as
+ * `dokan_not_installed`.
  */
-export function driveFault(): string | null {
+export function driveProblem(): string | null {
   return process.env.QUOREL_DRIVE_FAULT || null
 }
 
 const windows = process.platform === 'win32' ? () => import('./windows-drives.ts') : null
 
-/** The letter's link when `mountFolder` made it, also after the drive has dropped. */
+/** Returns the letter's link if `mountFolder` has made it, even when the mounting process has ended. */
 async function linkOf(letter: string): Promise<string | null> {
-  const link = await readlink(driveRoot(letter)).catch(() => '')
-  return /^\/proc\/\d+\/fd\/\d+$/.test(link) ? link : null
+  const link = await linkTarget(driveRoot(letter))
+  return link && /^\/proc\/\d+\/fd\/\d+$/.test(link) ? link : null
 }
 
-/** Open folders by letter; the drive's link leads through this process's table of open files. */
+/** Open folders by drive letter. The drive's link leads through this process's table of open files. */
 const servedFolders = new Map<string, FileHandle>()

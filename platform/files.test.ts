@@ -1,9 +1,19 @@
-import { mkdtempSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, symlinkSync, writeFileSync } from 'node:fs'
 import { readdir, readFile, rename } from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { insideFolder, isDeleted, isInside, namesIn, readIfThere, renamePatiently, statIfThere } from './files.ts'
+import {
+  insideFolder,
+  isDeleted,
+  isInside,
+  namesIn,
+  namesOnConnectedDisk,
+  readIfThere,
+  renameWithRetry,
+  statIfThere,
+  statOnConnectedDisk,
+} from './files.ts'
 
 vi.mock('node:fs/promises', { spy: true })
 
@@ -35,7 +45,7 @@ test('a file that a guard of the computer holds for a while is renamed all the s
   vi.mocked(rename).mockImplementation(async () => {
     if (Date.now() < release) throw Object.assign(new Error('Held'), { code: 'EPERM' })
   })
-  await renamePatiently('new.exe', 'launcher.exe')
+  await renameWithRetry('new.exe', 'launcher.exe')
   expect(Date.now()).toBeGreaterThanOrEqual(release)
 })
 
@@ -65,4 +75,14 @@ test('a file is deleted only when its folder was seen without it', async () => {
   expect(await isDeleted(path.join(folder, 'hat.png'))).toBe(false)
   expect(await isDeleted(path.join(folder, 'scarf.png'))).toBe(true)
   expect(await isDeleted(path.join(folder, 'disk that is away', 'scarf.png'))).toBe(false)
+})
+
+test('a folder that was deleted is empty; one on a disk that is away throws', async () => {
+  const home = mkdtempSync(path.join(os.tmpdir(), 'away-'))
+  const link = path.join(home, 'Items')
+  symlinkSync(path.join(home, 'no such disk'), link)
+  expect(await namesOnConnectedDisk(path.join(home, 'deleted', 'with its parent'))).toEqual([])
+  expect(await statOnConnectedDisk(path.join(home, 'gone.png'))).toBeNull()
+  await expect(namesOnConnectedDisk(link)).rejects.toThrow('ENOENT')
+  await expect(statOnConnectedDisk(path.join(link, 'hat.png'))).rejects.toThrow('ENOENT')
 })

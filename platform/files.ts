@@ -12,19 +12,32 @@ import {
   statSync,
   writeFileSync,
 } from 'node:fs'
-import { cp, lstat, mkdir, open, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises'
+import {
+  cp,
+  lstat,
+  mkdir,
+  open,
+  readdir,
+  readFile,
+  readlink,
+  realpath,
+  rename,
+  rm,
+  stat,
+  writeFile,
+} from 'node:fs/promises'
 import path from 'node:path'
 import { delay } from '../shared/async/time-limit.ts'
 
-/** What is long may come in parts, which are asked for one after the other. */
+/** Long content may come in parts, which are requested one at a time. */
 type FileContent = string | Uint8Array | Iterable<Uint8Array>
 
-/** Replaces a file whole: a crash leaves either the old content or the new, never a half-written file. */
+/** Replaces a whole file. After a crash it has either the old content or the new, never a half-written one. */
 export async function replaceFile(file: string, content: FileContent): Promise<void> {
   await replaceFileIf(file, content, async () => true)
 }
 
-/** As `replaceFile`, but asks once more right before the new content takes its place. False: the old one stays. */
+/** Like `replaceFile`, but calls `isWanted` right before the file is replaced. False when the old content stays. */
 export async function replaceFileIf(
   file: string,
   content: FileContent,
@@ -36,7 +49,7 @@ export async function replaceFileIf(
   try {
     await writeFile(aside, content, { flush: true })
     if (await isWanted()) {
-      await renamePatiently(aside, file)
+      await renameWithRetry(aside, file)
       isDone = true
     }
     return isDone
@@ -46,10 +59,11 @@ export async function replaceFileIf(
 }
 
 /*
- * What can't be read is not the same as what isn't there. Functions named `…IfThere` and `…In` give null or nothing only
- * when the system says that there is none, and throw when it refuses. Functions named `…IfReadable` give null or nothing
- * in both cases: use them only where the caller neither deletes, forgets, overwrites nor claims anything on the strength
- * of it. A disk that is away also says that there is none: ask `isDeleted` before you forget a file or its settings.
+ * A file that can't be read is not the same as a missing one. Functions named `…IfThere` and `…In` return null or
+ * nothing only when the system says that there is no such file, and throw when it refuses access. Functions named
+ * `…IfReadable` return null or nothing in both cases: use them only where the caller then neither deletes, forgets,
+ * overwrites nor claims anything. For a disconnected disk, the system also says that there is no such file: call
+ * `isDeleted` before you forget a file or its settings, or use a function named `…OnConnectedDisk`, which throws then.
  */
 
 /** Returns a file's text, or null when there is no such file. */
@@ -57,27 +71,75 @@ export function readIfThere(file: string): Promise<string | null> {
   return unlessMissing(() => readFile(file, 'utf8'), null)
 }
 
-/** Follows links. Null when nothing is there. */
+/** Describes a file or folder, and follows links. Null when there is no such file. */
 export function statIfThere(file: string): Promise<Stats | null> {
   return unlessMissing(() => stat(file), null)
 }
 
-/** Describes the link itself where the path is one. Null when nothing is there. */
+/** Describes a link itself, not its target. Null when there is no such file. */
 export function lstatIfThere(file: string): Promise<Stats | null> {
   return unlessMissing(() => lstat(file), null)
 }
 
-/** Lists a folder's names; none when there is no such folder. */
+/** Returns the path with all links resolved. Null when there is no such file. */
+export function realpathIfThere(target: string): Promise<string | null> {
+  return unlessMissing(() => realpath(target), null)
+}
+
+/** Lists the names in a folder. Empty when there is no such folder. */
 export function namesIn(folder: string): Promise<readonly string[]> {
   return unlessMissing(() => readdir(folder), [])
 }
 
-/** Lists a folder's entries with their kinds; none when there is no such folder. */
+/** Lists a folder's entries with their types. Empty when there is no such folder. */
 export function entriesIn(folder: string): Promise<readonly Dirent[]> {
   return unlessMissing(() => readdir(folder, { withFileTypes: true }), [])
 }
 
-/** False when nothing is there. Throws when the system can't say, unlike `existsSync`. */
+/** Like `namesIn`, but throws when the folder's disk is disconnected. */
+export function namesOnConnectedDisk(folder: string): Promise<readonly string[]> {
+  return unlessDeleted(folder, () => readdir(folder))
+}
+
+/** Like `entriesIn`, but throws when the folder's disk is disconnected. */
+export function entriesOnConnectedDisk(folder: string): Promise<readonly Dirent[]> {
+  return unlessDeleted(folder, () => readdir(folder, { withFileTypes: true }))
+}
+
+/** Like `statIfThere`, but throws when the file's disk is disconnected. */
+export async function statOnConnectedDisk(file: string): Promise<Stats | null> {
+  const entry = await statIfThere(file)
+  if (!entry) await namesOnConnectedDisk(path.dirname(file))
+  return entry
+}
+
+async function unlessDeleted<Found>(folder: string, list: () => Promise<readonly Found[]>): Promise<readonly Found[]> {
+  try {
+    return await untilAllowed(list)
+  } catch (error) {
+    if (isMissing(error) && (await isDeletedWithParent(folder))) return []
+    throw error
+  }
+}
+
+/** True when a folder or one of its parent folders was deleted. */
+async function isDeletedWithParent(folder: string): Promise<boolean> {
+  const parent = path.dirname(folder)
+  return parent !== folder && ((await isDeleted(folder)) || isDeletedWithParent(parent))
+}
+
+/** Returns the target of a link. Null when the path is no link or doesn't exist. */
+export async function linkTarget(file: string): Promise<string | null> {
+  const entry = await lstatIfThere(file)
+  return entry?.isSymbolicLink() ? unlessMissing(() => readlink(file), null) : null
+}
+
+/** Lists everything below a folder. Throws when there is no such folder. */
+export function entriesBelow(folder: string): Promise<readonly Dirent[]> {
+  return untilAllowed(() => readdir(folder, { recursive: true, withFileTypes: true }))
+}
+
+/** Throws when the system can't say whether a file exists. */
 export function isThereSync(file: string): boolean {
   return unlessMissingSync(() => statSync(file), null) !== null
 }
@@ -86,7 +148,11 @@ export function namesInSync(folder: string): readonly string[] {
   return unlessMissingSync(() => readdirSync(folder), [])
 }
 
-/** True only when the folder above could be listed and lacks the name: a file on a disk that is away isn't deleted. */
+export function entriesInSync(folder: string): readonly Dirent[] {
+  return unlessMissingSync(() => readdirSync(folder, { withFileTypes: true }), [])
+}
+
+/** True only when the parent folder could be listed and lacks the name: a file on a disconnected disk isn't deleted. */
 export async function isDeleted(file: string): Promise<boolean> {
   try {
     const names = await untilAllowed(() => readdir(path.dirname(file)))
@@ -104,6 +170,11 @@ export function lstatIfReadable(file: string): Promise<Stats | null> {
   return lstat(file).catch(() => null)
 }
 
+/** Resolves all links. Returns the path unchanged when that fails. */
+export function realpathIfReadable(target: string): Promise<string> {
+  return realpath(target).catch(() => target)
+}
+
 export function namesIfReadable(folder: string): Promise<readonly string[]> {
   return readdir(folder).catch(() => [])
 }
@@ -112,22 +183,27 @@ export function entriesIfReadable(folder: string): Promise<readonly Dirent[]> {
   return readdir(folder, { withFileTypes: true }).catch(() => [])
 }
 
-/** Gives `none` when the system says that there is no such file or folder. */
-async function unlessMissing<Found, None>(look: () => Promise<Found>, none: None): Promise<Found | None> {
+/** False also when the system can't say whether a file exists. */
+export function existsIfReadable(file: string): boolean {
+  return existsSync(file)
+}
+
+/** Returns `none` when the system says that there is no such file or folder. */
+async function unlessMissing<Found, None>(access: () => Promise<Found>, none: None): Promise<Found | None> {
   try {
-    return await untilAllowed(look)
+    return await untilAllowed(access)
   } catch (error) {
     if (isMissing(error)) return none
     throw error
   }
 }
 
-/** Windows refuses for a moment while another process replaces the file or a virus scanner reads it. */
-async function untilAllowed<Found>(look: () => Promise<Found>): Promise<Found> {
+/** Retries for a second: Windows refuses access while another process replaces a file or a virus scanner reads it. */
+async function untilAllowed<Found>(access: () => Promise<Found>): Promise<Found> {
   const startedAt = Date.now()
   for (;;) {
     try {
-      return await look()
+      return await access()
     } catch (error) {
       if (!isRefusal(error) || Date.now() - startedAt > maxRefusalMs) throw error
       await delay(20)
@@ -135,13 +211,25 @@ async function untilAllowed<Found>(look: () => Promise<Found>): Promise<Found> {
   }
 }
 
-function unlessMissingSync<Found, None>(look: () => Found, none: None): Found | None {
+function unlessMissingSync<Found, None>(access: () => Found, none: None): Found | None {
+  try {
+    return untilAllowedSync(access)
+  } catch (error) {
+    if (isMissing(error)) return none
+    throw error
+  }
+}
+
+/**
+ * Retries for a second when Windows refuses access, for example while a virus scanner reads a new file. Blocks the
+ * thread meanwhile.
+ */
+export function untilAllowedSync<Found>(access: () => Found): Found {
   const startedAt = Date.now()
   for (;;) {
     try {
-      return look()
+      return access()
     } catch (error) {
-      if (isMissing(error)) return none
       if (!isRefusal(error) || Date.now() - startedAt > maxRefusalMs) throw error
       Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 20)
     }
@@ -154,8 +242,8 @@ export function isMissing(error: unknown): boolean {
   return ['ENOENT', 'ENOTDIR'].includes((error as NodeJS.ErrnoException).code ?? '')
 }
 
-/** The first bytes, which tell what a file is; zeros follow where it is shorter. */
-export async function beginningOf(file: string, length: number): Promise<Buffer> {
+/** Reads the first bytes of a file, which identify its type. A shorter file is padded with zeros. */
+export async function firstBytesOf(file: string, length: number): Promise<Buffer> {
   const opened = await open(file)
   try {
     return (await opened.read(Buffer.alloc(length), 0, length, 0)).buffer
@@ -164,40 +252,54 @@ export async function beginningOf(file: string, length: number): Promise<Buffer>
   }
 }
 
-/** Changes whenever a program writes the file. Empty when there is no such file. */
+/** Returns a text that changes whenever a program writes the file. Empty when there is no such file. */
 export async function versionOf(file: string): Promise<string> {
   const entry = await unlessMissing(() => stat(file, { bigint: true }), null)
   return entry ? `${entry.mtimeNs} ${entry.size} ${entry.ino}` : ''
 }
 
-/** As `replaceFile`, for the few callers that cannot wait for long. */
+/** Like `replaceFile`, but blocks the thread. Only for the few callers that can't wait for a promise. */
 export function replaceFileSync(file: string, content: string | Uint8Array, aside = temporaryName(file)): void {
   mkdirSync(path.dirname(file), { recursive: true })
   try {
     writeFileSync(aside, content, { flush: true })
-    renameFirmly(aside, file)
+    renameSyncWithRetry(aside, file)
   } catch (error) {
     rmSync(aside, { force: true })
     throw error
   }
 }
 
-/** Keeps a damaged file under another name before another takes its place. Needs no room, and need not read it. */
+/** Keeps a damaged file under another name before it is replaced. Null when there is no file. */
 export function setAsideSync(file: string): string | null {
-  if (!existsSync(file)) return null
+  if (!isThereSync(file)) return null
   const aside = `${file}.corrupt.bak`
-  try {
-    rmSync(aside, { force: true })
-    linkSync(file, aside)
-  } catch {
-    copyFileSync(file, aside)
-  }
+  keepAsSync(file, aside)
   return aside
 }
 
 /**
- * The only way from an outside name to a path: a plain file name inside the folder, or null.
- * Separators, drives, device names and dots that lead elsewhere are refused on every system.
+ * Gives a file a second name, which replaces any other file of that name. That needs no disk space, unless the disk has
+ * no hard links: then the file is copied.
+ */
+export function keepAsSync(file: string, name: string): void {
+  const aside = temporaryName(name)
+  try {
+    try {
+      linkSync(file, aside)
+    } catch {
+      copyFileSync(file, aside)
+    }
+    renameSyncWithRetry(aside, name)
+  } finally {
+    // A rename does nothing when both names already belong to the same file
+    rmSync(aside, { force: true })
+  }
+}
+
+/**
+ * Turns a file name from packages, requests or services into a path inside the folder. Null unless it is a plain file
+ * name: separators, drives, device names and dots that lead elsewhere are refused on every system.
  */
 export function insideFolder(folder: string, name: unknown): string | null {
   if (typeof name !== 'string' || !isPlainFileName(name)) return null
@@ -206,33 +308,36 @@ export function insideFolder(folder: string, name: unknown): string | null {
 
 export function isPlainFileName(name: string): boolean {
   if (name === '' || name === '.' || name === '..' || name.length > 255) return false
-  // biome-ignore lint/suspicious/noControlCharactersInRegex: control characters are what is refused here
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: file names with control characters are refused
   if (/[\\/:*?"<>|\u0000-\u001f]/.test(name)) return false
   if (/[. ]$/.test(name)) return false
   return !/^(con|prn|aux|nul|com[\d¹²³]|lpt[\d¹²³]) *(\.|$)/i.test(name)
 }
 
 /**
- * Names a file of our own after something from outside. Names that leave no room for an ending are cut; the same one
- * always gives the same.
+ * Makes a name for our own file from an outside name. Names that leave no room for an extension are shortened; the same
+ * name always gives the same result.
  */
 export function ownFileName(name: string): string {
   const length = process.platform === 'win32' ? name.length : Buffer.byteLength(name)
-  if (length <= longestName - longestEnding) return name
+  if (length <= maxNameLength - maxExtensionLength) return name
   const digest = createHash('sha256').update(name).digest('hex').slice(0, 16)
   return `${[...name].slice(0, 40).join('')}-${digest}`
 }
-const longestName = 255
-/** As in `.cache.bak.tmp_1234567_0123abcd`. */
-const longestEnding = 31
+const maxNameLength = 255
+/** Length of an extension such as `.cache.bak.tmp_1234567_0123abcd`. */
+const maxExtensionLength = 31
 
-/** True when the path lies in the folder or is the folder itself; both are taken as they are, without following links. */
+/** True when the path is inside the folder or is the folder itself. Doesn't resolve links. */
 export function isInside(folder: string, file: string): boolean {
-  const way = path.relative(path.resolve(folder), path.resolve(file))
-  return way === '' || (way !== '..' && !way.startsWith(`..${path.sep}`) && !path.isAbsolute(way))
+  const relativePath = path.relative(path.resolve(folder), path.resolve(file))
+  return (
+    relativePath === '' ||
+    (relativePath !== '..' && !relativePath.startsWith(`..${path.sep}`) && !path.isAbsolute(relativePath))
+  )
 }
 
-/** True when both name the same file or folder; letter case counts where the system lets it count. */
+/** True when both paths are the same. Ignores letter case where the system does. */
 export function isSamePath(one: string, other: string): boolean {
   return path.relative(one, other) === ''
 }
@@ -241,49 +346,55 @@ function temporaryName(file: string): string {
   return `${file}.tmp_${process.pid}_${randomBytes(4).toString('hex')}`
 }
 
-/** True for a file that was being written when its writer was ended. */
+/** True for a temporary file, which is left behind when its writer is killed. */
 export function isTemporaryName(name: string): boolean {
   return /\.tmp_\d+_[0-9a-f]{8}$/.test(name)
 }
 
-/** Windows refuses a rename while another program reads what is there, as those do that guard a computer. */
-export async function renamePatiently(from: string, to: string): Promise<void> {
+/**
+ * Renames a file or folder. Retries while Windows refuses because another program, such as a virus scanner, has it
+ * open.
+ */
+export async function renameWithRetry(from: string, to: string): Promise<void> {
   const began = Date.now()
   for (;;) {
     try {
       return await rename(from, to)
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code === 'EXDEV') return moveToOtherDisk(from, to)
-      if (!isRefusal(error) || Date.now() - began > (await patienceFor(from))) throw error
+      if (!isRefusal(error) || Date.now() - began > (await maxRetryMsFor(from))) throw error
       await delay(40)
     }
   }
 }
 
-/** Whoever has many models may keep a folder of VTube Studio on another disk, behind a link. */
+/** The target can be on another disk: users with many models move folders of VTube Studio there and leave a link. */
 async function moveToOtherDisk(from: string, to: string): Promise<void> {
   const aside = temporaryName(to)
   try {
     await cp(from, aside, { recursive: true })
-    await renamePatiently(aside, to)
+    await renameWithRetry(aside, to)
   } finally {
-    await removePatiently(aside).catch(() => {})
+    await removeWithRetry(aside).catch(() => {})
   }
-  await removePatiently(from)
+  await removeWithRetry(from)
 }
 
-/** Removes a file, or a folder with everything in it, if there is one. Windows refuses while somebody has it open. */
-export function removePatiently(place: string): Promise<void> {
-  return rm(place, { recursive: true, force: true, maxRetries: 7, retryDelay: 100 })
+/**
+ * Deletes a file, or a folder with its content, if it exists. Retries while Windows refuses because a program has it
+ * open.
+ */
+export function removeWithRetry(target: string): Promise<void> {
+  return rm(target, { recursive: true, force: true, maxRetries: 7, retryDelay: 100 })
 }
 
-/** New folders are read file by file. */
-async function patienceFor(place: string): Promise<number> {
-  const entry = await stat(place).catch(() => null)
+/** Milliseconds for which a rename is retried. Folders need longer, since virus scanners read them file by file. */
+async function maxRetryMsFor(target: string): Promise<number> {
+  const entry = await stat(target).catch(() => null)
   return entry?.isDirectory() ? 30_000 : 10_000
 }
 
-function renameFirmly(from: string, to: string): void {
+function renameSyncWithRetry(from: string, to: string): void {
   for (let attempt = 1; ; attempt += 1) {
     try {
       renameSync(from, to)

@@ -4,15 +4,21 @@ import type koffi from 'koffi'
 
 type Koffi = typeof koffi
 
-/** From here native modules are looked up: a packed program has them in `node_modules` beside it or further up. */
+/**
+ * Path from which native modules are looked up. A packed program has them in a `node_modules` folder beside it or
+ * further up.
+ */
 export const nativeModuleBase = isSea() ? process.execPath : import.meta.filename
 
-/** As with Smart App Control, which refuses libraries that it does not know. The cause has the system's own words. */
-export const koffiTrouble = 'The system does not load a part of this program (koffi)'
+/**
+ * Happens when Smart App Control refuses an unknown library, for example. The error's `cause` has the system's own
+ * message.
+ */
+export const koffiProblem = 'The system does not load a part of this program (koffi)'
 
 let loaded: Koffi | undefined
 
-/** Calls are declared when the first of them is needed. */
+/** Declares functions of Windows when the first of them is needed. */
 export function onFirstUse<Calls>(declare: () => Calls): () => Calls {
   let declared: Calls | undefined
   return () => {
@@ -21,12 +27,12 @@ export function onFirstUse<Calls>(declare: () => Calls): () => Calls {
   }
 }
 
-/** Calls into Windows' own libraries. Loaded at the first use: most commands never need it. */
+/** Loads koffi, which calls functions in Windows' own libraries. Most commands never need it. */
 export function loadKoffi(): Koffi {
   try {
     loaded ??= createRequire(nativeModuleBase)('koffi') as Koffi
     return loaded
   } catch (cause) {
-    throw new Error(koffiTrouble, { cause })
+    throw new Error(koffiProblem, { cause })
   }
 }

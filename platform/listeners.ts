@@ -1,14 +1,15 @@
 import { identityOf, type ProcessIdentity } from './processes.ts'
 
-/** Who listens, as the system knows it: what a listener says about itself may be a lie. */
-
-/** The process of this user that listens at a local address, or null. */
-export async function listenerAt(address: string): Promise<ProcessIdentity | null> {
+/**
+ * Returns the process of this user that listens at a local address, or null. Asks the system, since a listener could
+ * lie about itself. `busy`: it accepts no connection right now (Windows only).
+ */
+export async function listenerAt(address: string): Promise<ProcessIdentity | 'busy' | null> {
   const pid = (await sockets()).processAt(address)
-  return pid === null ? null : identityOf(pid)
+  return typeof pid === 'number' ? identityOf(pid) : pid
 }
 
-/** Whether anybody listens on a TCP port of this computer. */
+/** True when any process listens on this TCP port of the computer. */
 export async function isPortTaken(port: number): Promise<boolean> {
   return (await sockets()).isPortTaken(port)
 }

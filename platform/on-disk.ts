@@ -2,14 +2,14 @@ import { open, readdir, stat } from 'node:fs/promises'
 import path from 'node:path'
 
 /**
- * Waits until a file, or everything in a folder, has left the memory of the system. Whoever notes down that something is
- * there does this first: after a power cut the note would be right, and the files blank.
+ * Waits until a file, or everything in a folder, is physically on disk. Call it before you record that a file exists:
+ * after a power cut the record could be there and the file empty.
  */
-export async function untilOnDisk(place: string): Promise<void> {
-  const isFolder = (await stat(place)).isDirectory()
-  const entries = isFolder ? await readdir(place, { recursive: true, withFileTypes: true }) : []
+export async function untilOnDisk(target: string): Promise<void> {
+  const isFolder = (await stat(target)).isDirectory()
+  const entries = isFolder ? await readdir(target, { recursive: true, withFileTypes: true }) : []
   const found = entries.filter(entry => entry.isFile()).map(entry => path.join(entry.parentPath, entry.name))
-  const files = (isFolder ? found : [place]).values()
+  const files = (isFolder ? found : [target]).values()
   const flushOneByOne = async () => {
     for (const file of files) await flush(file)
   }
@@ -17,7 +17,7 @@ export async function untilOnDisk(place: string): Promise<void> {
 }
 
 async function flush(file: string): Promise<void> {
-  // Windows does it only for those who may write; what others hold open has been there for long
+  // Windows flushes only files that we may write. A file that another program has open was written long ago
   const opened = await open(file, 'r+').catch((error: NodeJS.ErrnoException) => {
     if (!['EACCES', 'EPERM', 'EBUSY'].includes(error.code ?? '')) throw error
     return null

@@ -3,18 +3,21 @@ import path from 'node:path'
 import { environmentWithout, windowsFolder } from './environment.ts'
 
 export interface PowerShellAnswer {
-  /** Null when it did not run to its end. */
+  /** Null when PowerShell did not run to its end. */
   readonly exitCode: number | null
   readonly output: string
   readonly errors: string
 }
 
-/** Runs a script in Windows' own PowerShell, which takes a second or more. Outside texts go into the environment. */
+/**
+ * Runs a script in Windows' own PowerShell, which takes a second or more. Pass outside texts in `environment`, never
+ * inside the script.
+ */
 export function runPowerShell(
   script: string,
   environment: Readonly<Record<string, string>> = {},
 ): Promise<PowerShellAnswer> {
-  // modules of a newer PowerShell, whose settings we may have inherited, do not run in this one
+  // A newer PowerShell may have set this variable, but its modules don't work in Windows' own
   const inherited = environmentWithout('PSModulePath')
   const items = ['-NoProfile', '-NonInteractive', '-ExecutionPolicy', 'Bypass', '-Command', script]
   const options = { env: { ...inherited, ...environment }, windowsHide: true, timeout: 60_000 }
@@ -30,7 +33,7 @@ export function runPowerShell(
   })
 }
 
-/** By its full path: a program of that name may lie in any folder of the search path. */
+/** Returns the full path, since any folder of the search path could have a program of that name. */
 function programFile(): string {
   return path.join(windowsFolder(), 'System32', 'WindowsPowerShell', 'v1.0', 'powershell.exe')
 }

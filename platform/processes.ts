@@ -1,34 +1,38 @@
 import { spawn } from 'node:child_process'
 import { readdirSync, readFileSync, readlinkSync } from 'node:fs'
-import { realpath } from 'node:fs/promises'
 import path from 'node:path'
 import { delay } from '../shared/async/time-limit.ts'
+import { realpathIfReadable } from './files.ts'
 
-/** A process id alone may have been given to another program meanwhile; the start time tells them apart. */
+/** Identifies a process. The id alone isn't enough, since the system can give it to another process later. */
 export interface ProcessIdentity {
   readonly pid: number
-  /** Milliseconds since 1970; equal for one process each time it is asked. */
+  /** Start time in milliseconds since 1970. Always the same for one process. */
   readonly startedAt: number
 }
 
 export interface RunningProcess extends ProcessIdentity {
-  /** Full path of the program file, outside Windows also of a script; a bare name where the system hides the rest. */
+  /**
+   * Full path of the program file; outside Windows, also that of a script. Only the file name when the system hides the
+   * path.
+   */
   readonly program: string
   /**
-   * It runs as administrator, or for somebody else, and we do not: it sees none of our drives, and we cannot close it.
+   * True when the process runs as administrator or for another user, and we don't. It can't see our drives, and we
+   * can't close it.
    */
   readonly isOutOfReach: boolean
 }
 
 export interface DetachedStart {
   readonly folder: string
-  /** Windows would hide the first window of a program that is started without one. */
+  /** True for a program with a window: otherwise Windows would hide the program's first one. */
   readonly hasWindow: boolean
 }
 
 /**
- * Running programs by their file names. Of all others only the name is looked at: programs that guard games and accounts
- * watch who opens them.
+ * Finds running programs by their file names. Only matching processes are opened, since programs that protect games and
+ * accounts watch who opens them.
  */
 export async function findPrograms(isWanted: (fileName: string, pid: number) => boolean): Promise<RunningProcess[]> {
   if (windows) return (await windows()).findPrograms(isWanted)
@@ -39,22 +43,24 @@ export async function findPrograms(isWanted: (fileName: string, pid: number) => 
   })
 }
 
-/** Processes of exactly this program file. One that hides where it lies may be one. */
+/**
+ * Finds the processes of exactly this program file. A process that hides its path is included if its file name matches.
+ */
 export async function findProcesses(programFile: string): Promise<RunningProcess[]> {
-  // the system names the file itself, also for a program in a linked folder
-  const files = [programFile, await realpath(programFile).catch(() => programFile)].map(comparable)
+  // the system reports the real path, also for a program in a linked folder
+  const files = [programFile, await realpathIfReadable(programFile)].map(comparable)
   const names = files.map(file => path.basename(file))
   const running = await findPrograms(name => names.includes(comparable(name)))
   return running.filter(({ program }) => [...files, ...names].includes(comparable(program)))
 }
 
-/** Empty when the process has ended, or does not let us look. */
+/** Returns the arguments of a process. Empty when it has ended or denies access. */
 export async function commandLineOf({ pid }: ProcessIdentity): Promise<readonly string[]> {
   if (windows) return (await windows()).commandLineOf(pid)
   return describeOnLinux(pid)?.commandLine ?? []
 }
 
-/** What to remember of a process to find exactly it again; null when it has ended. */
+/** Returns what identifies this process later. Null when it has ended. */
 export async function identityOf(pid: number): Promise<ProcessIdentity | null> {
   const startedAt = windows ? (await windows()).startTimeOf(pid) : describeOnLinux(pid)?.startedAt
   return startedAt ? { pid, startedAt } : null
@@ -71,19 +77,19 @@ export async function askToClose(identity: ProcessIdentity): Promise<void> {
   else signal(identity.pid, 'SIGTERM')
 }
 
-/** Ends a process at once, after making sure that it is still the same one. */
+/** Ends a process at once, after checking that the id still belongs to it. */
 export async function endProcess(identity: ProcessIdentity): Promise<void> {
   if (windows) (await windows()).endProcessNow(identity.pid, identity.startedAt)
   else if (await isRunning(identity)) signal(identity.pid, 'SIGKILL')
 }
 
-/** Ends this process, at once also while a thread of its own waits for the user's answer to a box. */
+/** Ends this process at once, even while one of its threads waits for the user's answer to a message box. */
 export async function endOwnProcess(exitCode: number): Promise<never> {
   if (windows) (await windows()).endItself(exitCode)
   process.exit(exitCode)
 }
 
-/** Waits until the process has ended; false when the time is up before. */
+/** Waits until the process has ended. False when the time is over before that. */
 export async function waitForEnd(identity: ProcessIdentity, milliseconds: number): Promise<boolean> {
   const deadline = Date.now() + milliseconds
   while (await isRunning(identity)) {
@@ -112,7 +118,7 @@ export function startDetached(program: string, items: readonly string[], start: 
 
 const windows = process.platform === 'win32' ? () => import('./windows-processes.ts') : null
 
-/** Windows takes letter case for nothing. */
+/** Windows ignores the letter case of file names. */
 function comparable(file: string): string {
   return windows ? file.toLowerCase() : file
 }
@@ -123,14 +129,14 @@ function linuxProcessIds(): number[] {
     .map(Number)
 }
 
-/** The kernel makes these files from memory: read at once, hundreds of processes take three milliseconds. */
+/** Reads synchronously: the kernel generates these files in memory, and hundreds of processes take 3 ms. */
 function describeOnLinux(pid: number) {
   try {
     const status = readFileSync(`/proc/${pid}/stat`, 'utf8')
     const fields = status.slice(status.lastIndexOf(')') + 2).split(' ')
     if (fields[0] === 'Z') return null
     const commandLine = readFileSync(`/proc/${pid}/cmdline`, 'utf8').split('\0').slice(0, -1)
-    // a script stands behind its interpreter
+    // a script's path follows that of its interpreter
     const files = [programOf(pid), ...commandLine.slice(0, 3)]
     return { files, commandLine, startedAt: startTime(Number(fields[19])) }
   } catch {
@@ -138,7 +144,9 @@ function describeOnLinux(pid: number) {
   }
 }
 
-/** A process that ends loses its program first and its open files last. Until then it counts as running. */
+/**
+ * Empty for a process that is ending: it loses its program first and its open files last. It still counts as running.
+ */
 function programOf(pid: number): string {
   try {
     return readlinkSync(`/proc/${pid}/exe`)
@@ -148,7 +156,7 @@ function programOf(pid: number): string {
   }
 }
 
-/** The kernel counts in hundredths of a second since it started. */
+/** Converts the kernel's ticks, which are hundredths of a second since the system's start. */
 function startTime(ticks: number): number {
   bootTime ??= Number(/^btime (\d+)$/m.exec(readFileSync('/proc/stat', 'utf8'))?.[1] ?? 0) * 1000
   return bootTime + ticks * 10

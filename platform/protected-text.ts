@@ -1,10 +1,11 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
-import { existsSync, linkSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { linkSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
+import { existsIfReadable } from './files.ts'
 import { backendStateFolder } from './folders.ts'
 import { protect, unprotect } from './windows-protection.ts'
 
-/** Makes a text unreadable for everybody but this user on this computer. */
+/** Encrypts a text so that only this user can read it, on this computer. */
 export function protectText(text: string): string {
   if (process.platform === 'win32') return protect(Buffer.from(text))
   const nonce = randomBytes(12)
@@ -12,7 +13,7 @@ export function protectText(text: string): string {
   return Buffer.concat([nonce, cipher.update(text, 'utf8'), cipher.final(), cipher.getAuthTag()]).toString('base64')
 }
 
-/** Null when the text was protected for somebody else, or is damaged. */
+/** Null when the text was encrypted for another user, or is damaged. */
 export function readProtectedText(text: string): string | null {
   try {
     if (process.platform === 'win32') return unprotect(text).toString()
@@ -25,14 +26,17 @@ export function readProtectedText(text: string): string | null {
   }
 }
 
-/** Where the system protects nothing, a key in a file of its own at least keeps secrets out of copied state files. */
+/**
+ * Systems other than Windows don't protect secrets for a user. A key in a file of its own at least keeps them out of
+ * copied state files.
+ */
 function ownKey(): Buffer {
   const file = path.join(backendStateFolder(), 'protection.key')
-  if (!existsSync(file)) makeKey(file)
+  if (!existsIfReadable(file)) makeKey(file)
   return readFileSync(file)
 }
 
-/** Of several processes that make one at the same time, the first wins for all. */
+/** Creates the key. If several processes do that at the same time, all use the first one's. */
 function makeKey(file: string): void {
   mkdirSync(path.dirname(file), { recursive: true })
   const own = `${file}.${process.pid}`

@@ -28,7 +28,7 @@ test.each([
   expect(isExcepted(host, list)).toBe(is)
 })
 
-/** The proxy reaches what has no address here. */
+/** Hosts that the proxy was asked for. They have no address, so only the proxy can reach them. */
 const asked: string[] = []
 const site = createServer((request, response) => response.end(request.headers.host))
 const proxy = createServer()

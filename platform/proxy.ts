@@ -1,33 +1,37 @@
 import { isExcepted, proxyIn } from './proxy-lists.ts'
 
 declare module 'node:http' {
-  /** Not in the types yet. Gives back what puts the former settings in force again. */
+  /** Missing in the types so far. Returns a function that restores the former settings. */
   function setGlobalProxyFromEnv(settings: { readonly http_proxy: string; readonly https_proxy: string }): () => void
 }
 
-/** `fetch` for everything on the web: by the way that the user's browser takes there. */
+/** Like `fetch`, but uses the same proxy as the user's browser. */
 export function fetchFromWeb(address: URL, options: RequestInit): Promise<Response> {
   return byUsersProxy(address, () => fetch(address, options))
 }
 
 /**
- * In companies, dormitories and some countries there is no way to the web but by a proxy. `send` must begin its request at
- * once. The settings are read each time, since the user may change them.
+ * Sends a request through the proxy of the user's browser: some companies, dormitories and countries have no other way
+ * to the web. `send` must begin its request synchronously. The settings are read each time, since the user may change
+ * them.
  */
 export async function byUsersProxy<Answer>(address: URL, send: () => Promise<Answer>): Promise<Answer> {
   const proxy = isThisComputer(address) ? null : await proxyFor(address).catch(() => null)
   if (!proxy) return send()
-  // An `import` would bring a megabyte of code along, which a process that never gets here keeps for nothing
+  // An `import` would load a megabyte of code, even into a process that never gets here
   const http = process.getBuiltinModule('node:http')
-  const putBack = http.setGlobalProxyFromEnv({ http_proxy: proxy, https_proxy: proxy })
+  const restore = http.setGlobalProxyFromEnv({ http_proxy: proxy, https_proxy: proxy })
   try {
     return send()
   } finally {
-    putBack()
+    restore()
   }
 }
 
-/** In some companies the network itself names the proxy. For a program that stays, soon after its start. */
+/**
+ * Looks for a proxy that the network itself announces, as in some companies. Call it soon after the start of a program
+ * that keeps running.
+ */
 export async function lookForNetworkProxy(): Promise<void> {
   if (process.platform === 'win32') await (await import('./windows-proxy.ts')).lookForNetworkScript()
 }
@@ -41,7 +45,10 @@ async function proxyFor(address: URL): Promise<string | null> {
   return proxyOfEnvironment(address, process.env)
 }
 
-/** As browsers on Linux read it. There a name stands for all that end with it. */
+/**
+ * Reads the proxy from the environment, as browsers on Linux do. A name in `no_proxy` covers all hosts that end with
+ * it.
+ */
 function proxyOfEnvironment({ href, protocol, hostname }: URL, environment: NodeJS.ProcessEnv): string | null {
   const setting = (name: string) => environment[name] || environment[name.toUpperCase()] || ''
   const exceptions = setting('no_proxy').replace(/[^\s,]+/g, '*$&')

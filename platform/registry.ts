@@ -1,12 +1,12 @@
 import { readFileSync } from 'node:fs'
 import path from 'node:path'
-import { replaceFileSync } from './files.ts'
+import { isThereSync, replaceFileSync } from './files.ts'
 import { userDataFolder } from './folders.ts'
 import * as windows from './windows-registry.ts'
 
 export type Hive = 'HKCU' | 'HKLM'
 
-/** A text value of the current user's registry, or null when there is none. */
+/** Reads a text value of the current user's registry. Null when there is none. */
 export function readRegistryText(key: string, name: string): string | null {
   return store.read('HKCU', key, name)
 }
@@ -19,7 +19,7 @@ export function writeRegistryText(key: string, name: string, value: string): boo
   return store.write(key, name, value)
 }
 
-/** True when the value is gone, also when it never was there. */
+/** True when the value is gone, also when it never existed. */
 export function deleteRegistryValue(key: string, name: string): boolean {
   return store.delete(key, name)
 }
@@ -30,7 +30,7 @@ interface RegistryStore {
   delete(key: string, name: string): boolean
 }
 
-/** Other systems have no registry; a file in the user's data takes its place. */
+/** Stands in for the registry on other systems: a file in the user's data. */
 const fileStore: RegistryStore = {
   read(hive, key, name) {
     return readStore()[`${hive}\\${key}`]?.[name] ?? null
@@ -55,12 +55,9 @@ function changeStore(key: string, change: (values: Readonly<Record<string, strin
   }
 }
 
+/** Throws when the file can't be read, so that no change replaces what is in it. */
 function readStore(): StoredKeys {
-  try {
-    return JSON.parse(readFileSync(storeFile(), 'utf8'))
-  } catch {
-    return {}
-  }
+  return isThereSync(storeFile()) ? JSON.parse(readFileSync(storeFile(), 'utf8')) : {}
 }
 
 function storeFile(): string {

@@ -4,7 +4,7 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'n
 import os from 'node:os'
 import path from 'node:path'
 import { afterAll, expect, test } from 'vitest'
-import { changeSharedFile, whileClaimed } from './shared-file.ts'
+import { changeSharedFile, withFileLock } from './shared-file.ts'
 
 const home = mkdtempSync(path.join(os.tmpdir(), 'shared-file-'))
 const folder = path.join(home, 'files')
@@ -27,17 +27,17 @@ test('changes of several processes and of one are all kept', async () => {
   ])
   const lines = readFileSync(file, 'utf8').trim().split('\n')
   expect(new Set(lines).size).toBe(50)
-  // in one process the order of the calls counts
+  // changes of one process keep the order of their calls
   expect(lines.filter(line => line.startsWith('me'))).toEqual(Array.from({ length: 10 }, (_, i) => `me${i}`))
   expect(readdirSync(folder)).toEqual(['list.txt'])
 })
 
 test('a process that is ended in the middle of a change blocks nobody', async () => {
   const child = run(
-    'await whileClaimed(file, async () => { console.log("claimed"); await new Promise(resolve => setTimeout(resolve, 20_000)) })',
+    'await withFileLock(file, async () => { console.log("claimed"); await new Promise(resolve => setTimeout(resolve, 20_000)) })',
   )
   await once(child.stdout, 'data')
-  const waiting = whileClaimed(file, async () => 'free')
+  const waiting = withFileLock(file, async () => 'free')
   expect(await Promise.race([waiting, new Promise(resolve => setTimeout(resolve, 100, 'held'))])).toBe('held')
   child.kill('SIGKILL')
   expect(await waiting).toBe('free')
@@ -56,7 +56,7 @@ test('what a program writes meanwhile that knows nothing of claims is not lost',
 
 function run(code: string) {
   const script = `
-    const { changeSharedFile, whileClaimed } = await import(${JSON.stringify(new URL('./shared-file.ts', import.meta.url).href)})
+    const { changeSharedFile, withFileLock } = await import(${JSON.stringify(new URL('./shared-file.ts', import.meta.url).href)})
     const file = ${JSON.stringify(file)}
     ${code}`
   return spawn(process.execPath, ['--input-type=module', '-e', script], { stdio: ['ignore', 'pipe', 'inherit'] })

@@ -8,23 +8,24 @@ import { readIfThere, replaceFileIf, versionOf } from './files.ts'
 import { backendStateFolder } from './folders.ts'
 
 export interface FileChange<Result> {
-  /** Null leaves the file as it is. */
+  /** The new content of the file. Null leaves the file as it is. */
   readonly content: string | Uint8Array | null
   readonly result: Result
-  /** Runs when the new content is in its place, before anybody else may change it. */
+  /** Runs when the new content is in place, before another process may change the file. */
   readonly afterwards?: () => Promise<void>
 }
 
 /**
- * The one way to change a file that other processes change too: nobody else of ours changes it between the look at its
- * content, null when there is none, and the new content. A program that knows nothing of this, such as VTube Studio, is
- * not written over either: the change is then made again from what that program has written.
+ * The only way to change a file that several processes change. `change` gets the current content, null when there is no
+ * file, and no other process of ours can change the file until the new content is in place. If a program that knows
+ * nothing of this, such as VTube Studio, writes the file meanwhile, `change` is called again with that program's
+ * content.
  */
 export function changeSharedFile<Result>(
   file: string,
   change: (content: string | null) => FileChange<Result> | Promise<FileChange<Result>>,
 ): Promise<Result> {
-  return whileClaimed(file, async () => {
+  return withFileLock(file, async () => {
     for (let attempt = 1; attempt <= 20; attempt += 1) {
       const version = await versionOf(file)
       const { content, result, afterwards } = await change(await readIfThere(file))
@@ -37,13 +38,16 @@ export function changeSharedFile<Result>(
   })
 }
 
-/** Runs an operation while no other one has claimed the same file or folder, in this process or another of ours. */
-export function whileClaimed<Result>(place: string, operation: () => Promise<Result>): Promise<Result> {
-  const name = claimName(place)
+/**
+ * Runs an operation while no other operation has locked the same file or folder, in this process or another one of
+ * ours.
+ */
+export function withFileLock<Result>(target: string, operation: () => Promise<Result>): Promise<Result> {
+  const name = lockFileName(target)
   const gate = gates.get(name) ?? new ExclusiveGate()
   gates.set(name, gate)
   const run = gate.run(async () => {
-    const release = await claim(name, place)
+    const release = await waitForLock(name, target)
     try {
       return await operation()
     } finally {
@@ -54,12 +58,12 @@ export function whileClaimed<Result>(place: string, operation: () => Promise<Res
     if (gate.pending === 0) gates.delete(name)
   })
 }
-/** In one process the order of the calls counts. */
+/** Keeps the operations of this process in the order of their calls. */
 const gates = new Map<string, ExclusiveGate>()
 
-/** For what may last: gives null at once while somebody else has the claim. */
-export async function unlessClaimed<Result>(place: string, operation: () => Promise<Result>): Promise<Result | null> {
-  const release = tryClaim(claimName(place))
+/** Runs an operation that may take long. Returns null at once when the file or folder is already locked. */
+export async function unlessLocked<Result>(target: string, operation: () => Promise<Result>): Promise<Result | null> {
+  const release = tryLock(lockFileName(target))
   if (!release) return null
   try {
     return await operation()
@@ -68,24 +72,24 @@ export async function unlessClaimed<Result>(place: string, operation: () => Prom
   }
 }
 
-/** Far longer than any change takes: who still holds the file then has been stopped in the middle. */
-const longestWait = 15_000
+/** Far longer than any change takes: a process that still has the lock then has been paused in the middle. */
+const maxWaitMs = 15_000
 
-async function claim(name: string, place: string): Promise<() => void> {
-  const deadline = Date.now() + longestWait
+async function waitForLock(name: string, target: string): Promise<() => void> {
+  const deadline = Date.now() + maxWaitMs
   for (;;) {
-    const release = tryClaim(name)
+    const release = tryLock(name)
     if (release) return release
-    if (Date.now() > deadline) throw new Error(`Another process does not let go of ${path.basename(place)}`)
+    if (Date.now() > deadline) throw new Error(`Another process does not let go of ${path.basename(target)}`)
     await delay(5)
   }
 }
 
 /**
- * Of all that Node offers on every system, only SQLite locks a file so that the system itself frees it when the process
- * ends, however it ends. The database stays empty.
+ * Locks an empty SQLite database. Of everything that Node offers on every system, only this lock is released by the
+ * system when the process ends, even after a crash.
  */
-function tryClaim(name: string): (() => void) | null {
+function tryLock(name: string): (() => void) | null {
   const folder = path.join(backendStateFolder(), 'claims')
   mkdirSync(folder, { recursive: true })
   const database = new DatabaseSync(path.join(folder, name), { timeout: 0 })
@@ -94,7 +98,7 @@ function tryClaim(name: string): (() => void) | null {
     return () => database.close()
   } catch (error) {
     database.close()
-    // the low byte tells the kind of error
+    // the low byte of SQLite's error code is the kind of error
     const kind = Number((error as { readonly errcode?: number }).errcode) & 0xff
     if (kind === sqliteFull) throw Object.assign(new Error('The disk is full'), { code: 'ENOSPC' })
     if (kind !== sqliteBusy) throw error
@@ -104,8 +108,8 @@ function tryClaim(name: string): (() => void) | null {
 const sqliteBusy = 5
 const sqliteFull = 13
 
-function claimName(place: string): string {
-  const resolved = path.resolve(place)
+function lockFileName(target: string): string {
+  const resolved = path.resolve(target)
   const name = process.platform === 'win32' ? resolved.toLowerCase() : resolved
   return createHash('sha256').update(name).digest('hex').slice(0, 24)
 }

@@ -1,16 +1,18 @@
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { applicationDataFolder } from './folders.ts'
+import { runPowerShell } from './powershell.ts'
+import { deleteRegistryValue, readRegistryText } from './registry.ts'
 import { joinCommandLine } from './windows-processes.ts'
 import { type Shortcut, writeShortcut } from './windows-shortcut.ts'
 
-/** Where the entry of that name lies: a shortcut in the user's Startup folder. */
+/** Returns the path of a startup entry: a shortcut in the user's Startup folder. */
 export function startupFile(name: string): string {
   const folder = path.join('Microsoft', 'Windows', 'Start Menu', 'Programs', 'Startup')
   return path.join(applicationDataFolder(), folder, `${name}.lnk`)
 }
 
-/** Has Windows start a program, minimised, when the user signs in. */
+/** Makes Windows start a program, minimised, when the user signs in. */
 export function writeStartupEntry(name: string, entry: Omit<Shortcut, 'isMinimised'>): void {
   const file = startupFile(name)
   mkdirSync(path.dirname(file), { recursive: true })
@@ -20,4 +22,29 @@ export function writeStartupEntry(name: string, entry: Omit<Shortcut, 'isMinimis
 
 export function removeStartupEntry(name: string): void {
   rmSync(startupFile(name), { force: true })
+}
+
+/**
+ * Removes the entries that earlier launchers made under this name: a registry value and a scheduled task. `mayRemove`
+ * is asked about the program that an entry starts.
+ */
+export async function removeEarlierEntries(
+  name: string,
+  mayRemove: (program: string) => Promise<boolean>,
+): Promise<void> {
+  const registered = programIn(readRegistryText(runKey, name) ?? '')
+  if (registered && (await mayRemove(registered))) deleteRegistryValue(runKey, name)
+  if (process.platform !== 'win32') return
+  const task = { TASK: name }
+  const { output } = await runPowerShell('(Get-ScheduledTask $env:TASK -ErrorAction Ignore).Actions.Execute', task)
+  const scheduled = programIn(output)
+  if (scheduled && (await mayRemove(scheduled))) {
+    await runPowerShell('Unregister-ScheduledTask $env:TASK -Confirm:$false', task)
+  }
+}
+const runKey = String.raw`SOFTWARE\Microsoft\Windows\CurrentVersion\Run`
+
+/** Returns the program of a command line. Windows also starts programs whose path has spaces but no quotes. */
+function programIn(commandLine: string): string | undefined {
+  return /^\s*"?(.+?\.exe)/i.exec(commandLine)?.[1]
 }

@@ -1,8 +1,8 @@
-import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
 import { errorText } from '../shared/results.ts'
+import { existsIfReadable } from './files.ts'
 import { findPrograms, type RunningProcess } from './processes.ts'
 import { readMachineRegistryText, readRegistryText } from './registry.ts'
 
@@ -13,40 +13,41 @@ export interface FoundVts {
 
 type Log = (...parts: string[]) => void
 
-/** True for a folder that holds VTube Studio. */
 export function isVtsFolder(folder: string): boolean {
-  return folder !== '' && ['VTube Studio.exe', 'VTube Studio_Data'].every(name => existsSync(path.join(folder, name)))
+  return (
+    folder !== '' && ['VTube Studio.exe', 'VTube Studio_Data'].every(name => existsIfReadable(path.join(folder, name)))
+  )
 }
 
-/** Looks where VTube Studio usually is; the first hit counts. */
+/** Searches the usual places for VTube Studio, and returns the first one found. */
 export async function searchVts(log: Log = () => {}): Promise<FoundVts | null> {
-  const places: readonly [FoundVts['method'], () => string[] | Promise<string[]>][] = [
+  const sources: readonly [FoundVts['method'], () => string[] | Promise<string[]>][] = [
     ['running_process', runningVtsFolders],
     ['registry', registryFolders],
     ['steam', () => steamFolders(log)],
     ['common_path', commonFolders],
   ]
-  for (const [method, list] of places) {
+  for (const [method, list] of sources) {
     const folder = (await list()).find(isVtsFolder)
     if (folder) return { folder, method }
   }
   return null
 }
 
-/** The folders of all VTube Studios that run now. */
+/** Lists the folders of all running VTube Studios. Empty when the system doesn't say. */
 export async function runningVtsFolders(): Promise<string[]> {
-  return (await runningVts()).map(({ program }) => path.dirname(program)).filter(isVtsFolder)
-}
-
-/** Also those that do not let us see where they lie. */
-export async function runningVts(): Promise<RunningProcess[]> {
   try {
-    const named = await findPrograms(name => /vtube studio.*\.exe$/i.test(name))
-    return named.filter(({ program }) => !path.isAbsolute(program) || isVtsFolder(path.dirname(program)))
+    return (await runningVts()).map(({ program }) => path.dirname(program)).filter(isVtsFolder)
   } catch (error) {
     console.error('[validate-vts] running process:', errorText(error))
     return []
   }
+}
+
+/** Lists all running VTube Studios, also those that hide their path. */
+export async function runningVts(): Promise<RunningProcess[]> {
+  const named = await findPrograms(name => /vtube studio.*\.exe$/i.test(name))
+  return named.filter(({ program }) => !path.isAbsolute(program) || isVtsFolder(path.dirname(program)))
 }
 
 function registryFolders(): string[] {
@@ -59,7 +60,7 @@ function registryFolders(): string[] {
   return folders.filter(folder => folder !== null)
 }
 
-/** Steam spreads its programs over several libraries and lists them in one file. */
+/** Lists where VTube Studio would be in Steam's libraries, which Steam names in one file. */
 async function steamFolders(log: Log): Promise<string[]> {
   const steam =
     readMachineRegistryText(String.raw`SOFTWARE\WOW6432Node\Valve\Steam`, 'InstallPath') ??
@@ -74,7 +75,7 @@ async function steamFolders(log: Log): Promise<string[]> {
   return [steam, ...libraries].map(library => path.join(library, 'steamapps', 'common', 'VTube Studio'))
 }
 
-/** The paths in Steam's list of libraries, which doubles its backslashes. */
+/** Returns the paths in Steam's list of libraries, where backslashes are doubled. */
 export function librariesIn(list: string): string[] {
   return [...list.matchAll(/"path"\s+"([^"]*)"/g)].map(([, folder = '']) => folder.replaceAll('\\\\', '\\'))
 }

@@ -1,11 +1,14 @@
 import { loadKoffi, onFirstUse } from './koffi.ts'
 
-/** What the command `subst` does, without its trouble with names outside the console's code page. */
+/**
+ * Flags of `DefineDosDeviceW`, which the command `subst` uses too. That command fails for names outside the console's
+ * code page.
+ */
 const removeDefinition = 2
 const exactMatch = 4
 const prefix = '\\??\\'
 
-/** The folder that stands for the letter, or null for a letter that is free or a real drive. */
+/** Returns the folder behind a drive letter. Null for a letter that is free or a real drive. */
 export function folderBehind(letter: string): string | null {
   const target = Buffer.alloc(65_536)
   const length: number = calls().queryDosDevice(`${letter}:`, target, target.length / 2)
@@ -13,12 +16,12 @@ export function folderBehind(letter: string): string | null {
   return text.startsWith(prefix) ? text.slice(prefix.length) : null
 }
 
-export function putBehind(letter: string, folder: string): void {
+export function mount(letter: string, folder: string): void {
   if (calls().queryDosDevice(`${letter}:`, Buffer.alloc(65_536), 32_768)) throw new Error(`${letter}: is in use`)
   if (!calls().defineDosDevice(0, `${letter}:`, folder)) throw new Error(`${letter}: could not be set up`)
 }
 
-export function takeAway(letter: string): void {
+export function unmount(letter: string): void {
   const folder = folderBehind(letter)
   if (folder === null || calls().defineDosDevice(removeDefinition | exactMatch, `${letter}:`, folder)) return
   throw new Error(`${letter}: could not be taken away`)

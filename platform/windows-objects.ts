@@ -3,15 +3,15 @@ import { loadKoffi } from './koffi.ts'
 
 type Types = (string | TypeObject | ReturnType<ReturnType<typeof loadKoffi>['out']>)[]
 
-/** Calls the method that stands at this place in the table of one of Windows' objects. */
-export function callMethod(object: unknown, place: number, types: Types, ...given: readonly unknown[]): void {
+/** Calls a method of a Windows object by its index in the object's table of methods. */
+export function callMethod(object: unknown, methodIndex: number, types: Types, ...given: readonly unknown[]): void {
   const koffi = loadKoffi()
-  const method = koffi.decode(koffi.decode(object, 'void *'), place * 8, 'void *')
+  const method = koffi.decode(koffi.decode(object, 'void *'), methodIndex * 8, 'void *')
   const form = koffi.proto('__stdcall', null, 'int32_t', ['void *', ...types])
   expectSuccess(koffi.call(method, form, object, ...given))
 }
 
-/** Every object counts its users. */
+/** Frees a Windows object unless something else still uses it. */
 export function release(object: unknown): void {
   const koffi = loadKoffi()
   const method = koffi.decode(koffi.decode(object, 'void *'), 2 * 8, 'void *')
@@ -22,7 +22,10 @@ export function expectSuccess(result: number): void {
   if (result < 0) throw new Error(`Windows reports error 0x${(result >>> 0).toString(16)}`)
 }
 
-/** The bytes of `00112233-4455-6677-8899-AABBCCDDEEFF`, whose first three groups are numbers. */
+/**
+ * Converts an id such as `00112233-4455-6677-8899-AABBCCDDEEFF` into bytes. Its first three groups are little-endian
+ * numbers.
+ */
 export function identifier(text: string): Buffer {
   const bytes = Buffer.from(text.replaceAll('-', ''), 'hex')
   for (const [start, end] of [

@@ -1,8 +1,8 @@
 import { loadKoffi, onFirstUse } from './koffi.ts'
 import type { RunningProcess } from './processes.ts'
 
-/** For the name, the start time and the end; programs that run as administrator grant it too. */
-const lookAccess = 0x1000
+/** Allows reading the name, start time and end of a process. Programs that run as administrator grant it too. */
+const queryAccess = 0x1000
 const endAccess = 0x0001
 const memoryAccess = 0x0010
 const closeWindowMessage = 0x0010
@@ -13,32 +13,35 @@ export function findPrograms(isWanted: (fileName: string, pid: number) => boolea
 }
 
 function describeProgram({ pid, name }: NamedProcess): RunningProcess {
-  const seen = withProcess(pid, lookAccess, handle => ({
+  const seen = withProcess(pid, queryAccess, handle => ({
     program: hasEnded(handle) ? '' : programOf(handle),
     startedAt: creationTime(handle),
   }))
-  // What others run in sessions of their own is nobody's business here.
+  // If access is denied, the name has to do. Programs of other desktop sessions don't matter.
   const hidden = { program: sessionOf(pid) === sessionOf(process.pid) ? name : '', startedAt: 0 }
   return { pid, ...(seen ?? hidden), isOutOfReach: !isInReach(pid) }
 }
 
-/** True when this program may end the process. */
+/** True when this program has the right to end the process. */
 export function isInReach(pid: number): boolean {
   return withProcess(pid, endAccess, () => true) ?? false
 }
 
-/** Null when the process has ended or belongs to somebody else. */
+/** Returns when a process was started. Null when it has ended or belongs to another user. */
 export function startTimeOf(pid: number): number | null {
-  return withProcess(pid, lookAccess, handle => (hasEnded(handle) ? null : creationTime(handle)))
+  return withProcess(pid, queryAccess, handle => (hasEnded(handle) ? null : creationTime(handle)))
 }
 
 export function commandLineOf(pid: number): string[] {
-  return splitCommandLine(withProcess(pid, lookAccess | memoryAccess, readCommandLine) ?? '')
+  return splitCommandLine(withProcess(pid, queryAccess | memoryAccess, readCommandLine) ?? '')
 }
 
-/** The start time is read through the same handle that ends the process, so the id cannot change hands in between. */
+/**
+ * Reads the start time through the same handle that ends the process, so that the id can't go to another process in
+ * between.
+ */
 export function endProcessNow(pid: number, startedAt: number): void {
-  withProcess(pid, lookAccess | endAccess, handle => {
+  withProcess(pid, queryAccess | endAccess, handle => {
     if (creationTime(handle) === startedAt) calls().terminateProcess(handle, 1)
     return null
   })
@@ -49,7 +52,7 @@ export function endItself(exitCode: number): void {
   calls().terminateProcess(ownProcess, exitCode)
 }
 
-/** Asks every visible window of the process to close, as a click on its cross does. */
+/** Asks every visible window of the process to close, as a click on its close button does. */
 export function closeWindowsOf(pid: number): void {
   const { enumWindows, windowProcessId, isWindowVisible, postMessage } = calls()
   enumWindows((window: number) => {
@@ -60,7 +63,10 @@ export function closeWindowsOf(pid: number): void {
   }, 0)
 }
 
-/** Splits as Windows programs do: quotes hold blanks together, a backslash before a quote makes it a letter. */
+/**
+ * Splits a command line as Windows programs do: quotes keep spaces together, and a quote after a backslash is a normal
+ * character.
+ */
 export function splitCommandLine(line: string): string[] {
   const items: string[] = []
   let item = ''
@@ -96,11 +102,11 @@ export function splitCommandLine(line: string): string[] {
   return items
 }
 
-/** The line that is split into these items again. */
+/** Returns a command line that `splitCommandLine` splits into these items again. */
 export function joinCommandLine(items: readonly string[]): string {
   const quoted = items.map(item => {
     if (/^[^\s"]+$/.test(item)) return item
-    // backslashes are letters, except before a quote
+    // backslashes are normal characters, except before a quote
     return `"${item.replace(/(\\*)"/g, '$1$1\\"').replace(/\\+$/, '$&$&')}"`
   })
   return quoted.join(' ')
@@ -111,7 +117,7 @@ interface NamedProcess {
   readonly name: string
 }
 
-/** Windows tells the names without opening a single process. An empty list would pass for "nothing runs". */
+/** Lists all processes without opening any. Throws when the list is empty, since that would pass for "nothing runs". */
 function listProcesses(): NamedProcess[] {
   const { takeSnapshot, firstProcess, nextProcess, closeHandle } = calls()
   const [processes, entrySize, nameAt] = [2, 568, 44]
@@ -127,7 +133,7 @@ function listProcesses(): NamedProcess[] {
   return found
 }
 
-/** Of the desktop that a process belongs to; null when it has ended. */
+/** Returns the desktop session of a process. Null when the process has ended. */
 function sessionOf(pid: number): number | null {
   const session = [0]
   return calls().sessionOf(pid, session) ? (session[0] ?? null) : null
@@ -162,7 +168,7 @@ function creationTime(handle: number): number {
   return Number(times[0].readBigUInt64LE() / 10_000n) - 11_644_473_600_000
 }
 
-/** Windows keeps the text in the process's own memory; a 64-bit layout, as all programs that we look for have. */
+/** Reads the command line from the process's own memory. Only for 64-bit programs, as all are that we look for. */
 function readCommandLine(handle: number): string {
   const basics = Buffer.alloc(48)
   if (calls().queryProcess(handle, 0, basics, basics.length, null) !== 0) return ''

@@ -1,6 +1,6 @@
 import { loadKoffi } from './koffi.ts'
 
-/** Windows encrypts with a key that only this user's sign-in opens. */
+/** Encrypts with a key of Windows that only this user's sign-in unlocks. */
 export function protect(content: Uint8Array): string {
   return call('CryptProtectData', content).toString('base64')
 }

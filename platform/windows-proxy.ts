@@ -3,43 +3,50 @@ import { withTimeLimit } from '../shared/async/time-limit.ts'
 import { loadKoffi, onFirstUse } from './koffi.ts'
 import { isExcepted, proxyIn } from './proxy-lists.ts'
 
-/** Set once the network has named a script, for this process and those that it starts. */
-const scriptMark = 'LAUNCHER_NETWORK_PROXY'
+/**
+ * Environment variable that is set when the network announces a proxy script. The processes that this one starts
+ * inherit it.
+ */
+const networkScriptVariable = 'LAUNCHER_NETWORK_PROXY'
 
-/** The same for the user's script once nobody has brought it. */
-const silenceMark = 'LAUNCHER_SILENT_PROXY_SCRIPT'
+/** Environment variable with the address of the user's proxy script, if that script could not be reached. */
+const unreachableScriptVariable = 'LAUNCHER_SILENT_PROXY_SCRIPT'
 
 /**
- * What Windows' settings say of an address, in the order in which browsers go by them: a script that the network names,
- * one that the user named, fixed proxies.
+ * Returns the proxy for an address from the settings of Windows. As in browsers, a script that the network announces
+ * comes first, then the user's own script, then fixed proxies.
  */
 export async function proxyFor({ href, hostname }: URL): Promise<string | null> {
   const { isNetworkAsked, script, proxies, exceptions } = readSettings()
-  const fromNetwork = isNetworkAsked && process.env[scriptMark] ? await askScript(href, '') : null
+  const fromNetwork = isNetworkAsked && process.env[networkScriptVariable] ? await askScript(href, '') : null
   const answer = fromNetwork ?? (await askUsersScript(href, script))
   if (answer !== null) return proxyIn(answer, href)
   return isExcepted(hostname, exceptions) ? null : proxyIn(proxies, href)
 }
 
 /**
- * Where the network names none, as in most homes, Windows takes seconds to say so: too long for every request. The user's
- * script is asked for too, since a short command could not end while Windows waits for it.
+ * Finds out in advance whether the network announces a proxy script. Where it doesn't, as in most homes, Windows needs
+ * seconds to say so, too long for every request. Asks the user's script too, since a short command could not end while
+ * Windows waits for it.
  */
 export async function lookForNetworkScript(): Promise<void> {
   const { isNetworkAsked, script } = readSettings()
   const address = 'https://example.com/'
   await askUsersScript(address, script)
-  if (isNetworkAsked && (await askScript(address, '')) !== null) process.env[scriptMark] = '1'
+  if (isNetworkAsked && (await askScript(address, '')) !== null) process.env[networkScriptVariable] = '1'
 }
 
-/** That of a company may be out of reach at home. Windows would wait for it longer than a request may take. */
+/**
+ * Asks the proxy script from the user's settings, for at most 5 s: a company's script can't be reached from home, and
+ * Windows would wait longer than a request may take.
+ */
 async function askUsersScript(address: string, script: string): Promise<string | null> {
-  if (script === '' || script === process.env[silenceMark]) return null
+  if (script === '' || script === process.env[unreachableScriptVariable]) return null
   const limit = {
     milliseconds: 5000,
     error: () => new Error('The proxy script does not come'),
     end() {
-      process.env[silenceMark] = script
+      process.env[unreachableScriptVariable] = script
     },
   }
   return withTimeLimit(askScript(address, script), limit).catch(() => null)
@@ -50,15 +57,15 @@ function readSettings() {
   calls().readSettings(found)
   return {
     isNetworkAsked: found.fAutoDetect !== 0,
-    script: takeText(found.lpszAutoConfigUrl),
-    proxies: takeText(found.lpszProxy),
-    exceptions: takeText(found.lpszProxyBypass),
+    script: readAndFree(found.lpszAutoConfigUrl),
+    proxies: readAndFree(found.lpszProxy),
+    exceptions: readAndFree(found.lpszProxyBypass),
   }
 }
 
 /**
- * Asks the script at an address, or else the one that the network names. Empty for what is reached directly, null when
- * no script answers.
+ * Asks the proxy script at the address `script`, or the one that the network announces if that is empty. Returns an
+ * empty text when no proxy is needed, and null when no script answers.
  */
 async function askScript(address: string, script: string): Promise<string | null> {
   const { openSession, askScript, closeSession } = calls()
@@ -71,12 +78,12 @@ async function askScript(address: string, script: string): Promise<string | null
   const answer = { dwAccessType: 0, lpszProxy: null, lpszProxyBypass: null }
   const isAnswered = await promisify(askScript.async)(session, address, request, answer)
   closeSession(session)
-  const [proxies = ''] = [answer.lpszProxy, answer.lpszProxyBypass].map(takeText)
+  const [proxies = ''] = [answer.lpszProxy, answer.lpszProxyBypass].map(readAndFree)
   return isAnswered ? proxies : null
 }
 
-/** Whoever gets a text from these calls has to free it. */
-function takeText(text: unknown): string {
+/** Copies a text that Windows has allocated, and frees it. */
+function readAndFree(text: unknown): string {
   if (!text) return ''
   const copy = loadKoffi().decode.string16(text)
   calls().free(text)

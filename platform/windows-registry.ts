@@ -1,7 +1,10 @@
 import { loadKoffi, onFirstUse } from './koffi.ts'
 import type { Hive } from './registry.ts'
 
-/** Null for a value that is missing or no plain text. An empty name means the key's own value. */
+/**
+ * Reads a text from the registry. Null for a value that is missing or no plain text. An empty name reads the key's own
+ * value.
+ */
 export function readText(hive: Hive, key: string, name: string): string | null {
   return read(hive, key, name, 0x2)?.toString('utf16le').replace(/\0+$/, '') ?? null
 }
@@ -22,7 +25,7 @@ export function writeText(key: string, name: string, value: string): boolean {
   return result === 0
 }
 
-/** True when the value is gone, also when it never was there. */
+/** Deletes a registry value. True also when the value never existed. */
 export function deleteValue(key: string, name: string): boolean {
   const notFound = 2
   return [0, notFound].includes(calls().deleteValue(hives.HKCU, key, name))

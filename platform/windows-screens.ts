@@ -5,14 +5,14 @@ export interface Display {
   readonly name: string
 }
 
-/** Of all windows that the user sees, exactly as Windows gives them. */
+/** Returns the titles of all visible windows, exactly as Windows gives them. */
 export function windowTitles(): readonly string[] {
   const { enumWindows, isVisible, textOf, attributeOf } = calls()
   const titles = new Set<string>()
   const text = Buffer.alloc(1024)
   const cloaked = Buffer.alloc(4)
   enumWindows((window: number) => {
-    // Sleeping store apps count as visible, but show nothing.
+    // Suspended store apps count as visible, but show nothing.
     const isHidden = !isVisible(window) || (attributeOf(window, 14, cloaked, 4) === 0 && cloaked.readUInt32LE() !== 0)
     const length = isHidden ? 0 : textOf(window, text, text.length / 2)
     if (length > 0) titles.add(text.toString('utf16le', 0, length * 2))
@@ -22,7 +22,7 @@ export function windowTitles(): readonly string[] {
   return [...titles]
 }
 
-/** The ids have the form `\\.\DISPLAY1`. */
+/** Lists the screens. Their ids have the form `\\.\DISPLAY1`. */
 export function displays(): readonly Display[] {
   const screens: Display[] = []
   for (let index = 0; ; index += 1) {

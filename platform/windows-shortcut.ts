@@ -6,7 +6,7 @@ export interface Shortcut {
   readonly program: string
   readonly items: readonly string[]
   readonly folder: string
-  /** Without taking the focus from anybody. */
+  /** Starts the program minimised, without taking the focus from another window. */
   readonly isMinimised: boolean
 }
 
@@ -15,7 +15,7 @@ const shellLinkInterface = '000214F9-0000-0000-C000-000000000046'
 const fileInterface = '0000010B-0000-0000-C000-000000000046'
 const [shown, minimisedWithoutFocus] = [1, 7]
 
-/** Windows writes the file itself, through its own shell objects. */
+/** Writes a shortcut file with Windows' own shell objects. */
 export function writeShortcut(file: string, { program, items, folder, isMinimised }: Shortcut): void {
   const koffi = loadKoffi()
   const library = koffi.load('ole32.dll')

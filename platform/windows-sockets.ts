@@ -1,14 +1,19 @@
 import { loadKoffi, onFirstUse } from './koffi.ts'
 import { isInReach } from './windows-processes.ts'
 
-/** The process that serves a named pipe; none of another user, nor of an administrator beside us. */
-export function processAt(address: string): number | null {
-  const { waitNamedPipe, createFile, pipeServer, closeHandle } = calls()
-  if (!waitNamedPipe(address, 1000)) return null
+/**
+ * Returns the id of the process that serves a named pipe. Null when there is no such pipe, or when another user or a
+ * program with administrator rights serves it. `busy`: the pipe exists, but its process accepts no connection now.
+ */
+export function processAt(address: string): number | 'busy' | null {
+  const { waitNamedPipe, createFile, lastError, pipeServer, closeHandle } = calls()
+  const waitTimedOut = 121
+  const allInstancesBusy = 231
+  if (!waitNamedPipe(address, 1000)) return lastError() === waitTimedOut ? 'busy' : null
   const readAccess = 0x80000000
   const openExisting = 3
   const pipe = createFile(address, readAccess, 0, null, openExisting, 0, 0)
-  if (Number(pipe) === -1) return null
+  if (Number(pipe) === -1) return lastError() === allInstancesBusy ? 'busy' : null
   const pid = [0]
   pipeServer(pipe, pid)
   closeHandle(pipe)
@@ -32,7 +37,7 @@ function processesOnPort(port: number): number[] {
     return rows.filter(row => table.readUInt16BE(row + portAt) === port).map(row => table.readUInt32LE(row + pidAt))
   })
 }
-/** Of the two versions of the Internet protocol. */
+/** Layouts of the port tables for the two versions of the Internet protocol. */
 const tables = [
   { family: 2, rowSize: 24, portAt: 8, pidAt: 20 },
   { family: 23, rowSize: 56, portAt: 20, pidAt: 52 },
@@ -48,6 +53,7 @@ function declare() {
     createFile: kernel.func(
       'intptr_t __stdcall CreateFileW(str16 name, uint32_t access, uint32_t share, void* s, uint32_t how, uint32_t f, intptr_t t)',
     ),
+    lastError: kernel.func('uint32_t __stdcall GetLastError()'),
     pipeServer: kernel.func('int32_t __stdcall GetNamedPipeServerProcessId(intptr_t pipe, _Out_ uint32_t* pid)'),
     closeHandle: kernel.func('int32_t __stdcall CloseHandle(intptr_t h)'),
     tcpTable: koffi

@@ -1,6 +1,6 @@
 import type { Answer } from './results.ts'
 
-/** Who is signed in, as the account service describes them. Only what is there is known. */
+/** The signed-in user as the account service describes them. The service may leave out any member. */
 export interface AccountProfile {
   readonly user?: AccountUser
   readonly creator?: CreatorStatus
@@ -16,7 +16,7 @@ export interface AccountUser {
   readonly is_admin?: boolean
 }
 
-/** Either spelling may carry a right. */
+/** Rights of a creator. The service uses either spelling. */
 export interface CreatorStatus {
   readonly is_creator?: boolean
   readonly isCreator?: boolean
@@ -48,24 +48,21 @@ export interface NewPassword {
 }
 
 export interface WebviewTicketRequest {
-  /** What the site shows once the user is signed in there. */
+  /** Page that the site shows after the sign-in. */
   readonly targetUrl: string
   readonly purpose: string
   readonly locale: string
 }
 
-/**
- * Only a success says who is signed in, or, without a profile, that nobody is. After a failure nobody knows:
- * whoever was signed in before still counts as signed in.
- */
+/** A success without a profile means that no user is signed in. After a failure, the known profile stays valid. */
 export type AccountStatus = Answer<{ readonly profile?: AccountProfile | null }>
 
 export type SignedIn = Answer<{ readonly profile: AccountProfile }>
 
-/** A code is on its way to the address; the token goes back together with it. */
+/** A code was sent to the email address. The token must be sent back together with the code. */
 export type CodeSent = Answer<{ readonly verify_token: string }>
 
-/** The address has an account already, and it is signed in now; or the account is still to be made. */
+/** `token`: the address has an account, now signed in. `verified_token`: an account can be created. */
 export type MailConfirmed = Answer<
   | { readonly token: string; readonly profile: AccountProfile }
   | { readonly verified_token: string; readonly token?: undefined }
@@ -73,5 +70,5 @@ export type MailConfirmed = Answer<
 
 export type ResetAllowed = Answer<{ readonly reset_token: string }>
 
-/** The address works once. */
+/** `redirect_url` works only once. */
 export type WebviewTicket = Answer<{ readonly redirect_url: string }>

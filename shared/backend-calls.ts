@@ -1,14 +1,14 @@
 import type { UnknownRecord } from './records.ts'
 
-/**
- * How the launcher speaks to its own backend program beyond `backend <command> --key value …`, which every other caller
- * uses.
- */
+/** Protocol between the launcher and its own backend program. Other callers use the command line. */
 
-/** In place of all arguments: they come as one record on the standard input, since every program can read a command line. */
+/**
+ * Replaces all arguments on the command line, which every program can read. The backend then reads them as one record
+ * from the standard input.
+ */
 export const argumentsFromInput = 'arguments_from_input'
 
-/** The command that stays and carries out others. Each comes as a line. */
+/** Name of the command that keeps running and carries out short commands. It reads one per line. */
 export const shortCommands = 'short-commands'
 
 export interface ShortCall {
@@ -17,7 +17,7 @@ export interface ShortCall {
 }
 
 /**
- * Ends what a command has written, on both streams, and goes ahead of the first one. Neither JSON nor readable text has
- * such characters.
+ * Bytes after a command's output, on both streams. One is also written before the first command. They occur neither in
+ * JSON nor in readable text.
  */
 export const endMarks = { done: 0x04, failed: 0x18 } as const

@@ -1,22 +1,26 @@
-/** What others have to know of a backend command. One without a line here needs nothing of it. */
+/** How the launcher and the installer must treat a backend command, if it needs special treatment. */
 interface Needs {
   /**
-   * When the launcher ends meanwhile. `is awaited`: the user has seen it begin with files of his own. `goes on`: what it
-   * changes must not stay half done, however long it takes. All others end: the next click begins a download again.
+   * What happens when the launcher quits during the command. `is awaited`: the launcher waits, because the command
+   * works with the user's own files. `goes on`: the command continues, because its changes must not stay incomplete.
+   * All other commands are ended.
    */
-  readonly atEnd?: 'is awaited' | 'goes on'
+  readonly onQuit?: 'is awaited' | 'goes on'
   /**
-   * To start a process takes longer than its work, so the one that stays carries it out. It must do no harm when it is
-   * done twice: if that process dies, a new one begins it anew.
+   * Runs in the resident backend process, since starting a new one takes longer than the command. The command must be
+   * safe to repeat: if that process crashes, a new one runs it again.
    */
   readonly isShort?: true
-  /** The installer saves the models before it ends such a process. */
+  /** True when the process holds the runtime. The installer saves the models before it ends the process. */
   readonly holdsRuntime?: true
-  /** A backend from outside finds the record in a file, which this argument names, however short it is. */
+  /**
+   * Argument that names a file with the record, for a backend program that replaces the launcher's own. Commands
+   * without it get short records on the command line.
+   */
   readonly recordFile?: 'opts_json' | 'opts_json_file'
 }
 
-/** The backend's own list of commands does not compile without each of these. */
+/** Special treatment by command. The backend's list of commands compiles only if it contains all of these. */
 export const commandNeeds = {
   detect: { isShort: true },
   'check-vts': { isShort: true },
@@ -42,22 +46,22 @@ export const commandNeeds = {
   launch: { holdsRuntime: true },
   'runtime-watchdog': { holdsRuntime: true },
   'runtime-autostart': { holdsRuntime: true },
-  stop: { holdsRuntime: true, atEnd: 'goes on' },
-  reset: { holdsRuntime: true, atEnd: 'goes on' },
-  'reset-model': { holdsRuntime: true, atEnd: 'goes on' },
-  'restore-previous': { atEnd: 'goes on' },
+  stop: { holdsRuntime: true, onQuit: 'goes on' },
+  reset: { holdsRuntime: true, onQuit: 'goes on' },
+  'reset-model': { holdsRuntime: true, onQuit: 'goes on' },
+  'restore-previous': { onQuit: 'goes on' },
 
-  // these may restart VTube Studio, which would stay closed before the viewers' eyes
-  'cp-sync-model-config': { atEnd: 'goes on' },
-  'cp-write-bg-and-trigger': { atEnd: 'goes on' },
+  // These commands may restart VTube Studio. If they were ended halfway, it would stay closed while the user is live
+  'cp-sync-model-config': { onQuit: 'goes on' },
+  'cp-write-bg-and-trigger': { onQuit: 'goes on' },
 
-  'cp-copy-item-asset': { atEnd: 'is awaited' },
-  'cp-import-assets': { atEnd: 'is awaited' },
-  'cp-export-share': { atEnd: 'is awaited', recordFile: 'opts_json' },
-  'cp-import-share': { atEnd: 'is awaited' },
-  'cp-install-bundle-assets': { atEnd: 'is awaited' },
-  'official-package-import': { atEnd: 'is awaited' },
-  'official-package-export': { atEnd: 'is awaited', recordFile: 'opts_json_file' },
+  'cp-copy-item-asset': { onQuit: 'is awaited' },
+  'cp-import-assets': { onQuit: 'is awaited' },
+  'cp-export-share': { onQuit: 'is awaited', recordFile: 'opts_json' },
+  'cp-import-share': { onQuit: 'is awaited' },
+  'cp-install-bundle-assets': { onQuit: 'is awaited' },
+  'official-package-import': { onQuit: 'is awaited' },
+  'official-package-export': { onQuit: 'is awaited', recordFile: 'opts_json_file' },
   'official-remote-prune': { recordFile: 'opts_json_file' },
   'official-remote-package-download': { recordFile: 'opts_json_file' },
 } satisfies Readonly<Record<string, Needs>>

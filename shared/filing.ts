@@ -1,37 +1,37 @@
 import type { Answer, Refused } from './results.ts'
 
-/** What the filing page shows, and whether somebody is signed in there. */
+/** State of the filing page and of the user's sign-in there. */
 export interface ReportPageState {
-  /** Its scripts could read the page. */
+  /** True when the page could be read. */
   readonly ok: boolean
   readonly error: string | null
   readonly url: string
   readonly title: string
-  /** Another number is another page, also at the same address; 0 when it could not be read. */
+  /** Time at which the page was loaded, which identifies one load of it. 0 when it couldn't be read. */
   readonly loadedAt: number
   readonly pageReady: boolean
   readonly loginModalVisible: boolean
-  /** The page's head offers to sign in. */
+  /** True when the page's header shows a sign-in button. */
   readonly headerLoginVisible: boolean
   readonly loggedIn: boolean
   readonly loginSignal: 'cookie' | 'page' | 'none'
-  /** Their names, never their values. */
+  /** Names of the sign-in cookies, never their values. */
   readonly sessionCookies: readonly string[]
   readonly uploadInputReady: boolean
   readonly fileInputCount: number
-  /** Since the assistant has begun. */
+  /** Images added since the upload began. Samples that the page contains don't count. */
   readonly uploadedImages: number
   readonly uploadErrorText: string
-  /** Asked only when the page looks broken. */
+  /** Result of the network check. Null unless the page looks broken. */
   readonly network: Reachability | null
-  /** Null when there is no box; missing when the page could not be read. */
+  /** Null when the page has no checkbox, undefined when it couldn't be read. */
   readonly commitmentChecked?: boolean | null
   readonly submitFound: boolean
   readonly submitDisabled?: boolean | null
-  /** What proves the submission. */
+  /** Text on the page, or in its list of filings, that proves the submission. */
   readonly submitSuccessText: string
   readonly onListPage: boolean
-  /** The site shows that the letter was submitted. Null when it may have been, and nobody can tell. */
+  /** True when the site shows that the letter was submitted. Null when it may have been, but isn't shown. */
   readonly submitted: boolean | null
 }
 
@@ -40,7 +40,7 @@ export type Reachability =
 
 export type ReportPageRead = (ReportPageState & { readonly success: true }) | Refused
 
-/** A picture that may go to the filing page. */
+/** An image that may be uploaded to the filing page. */
 export interface ReportImageFile {
   readonly path: string
   readonly name: string
@@ -49,7 +49,7 @@ export interface ReportImageFile {
 }
 
 export type ReportImages = Answer<{
-  /** Empty for pictures that the user has picked. */
+  /** Empty for images that the user has picked. */
   readonly folder: string
   readonly files: readonly ReportImageFile[]
 }> & { readonly canceled?: true }
@@ -67,15 +67,15 @@ export type SubmitClicked = Answer<
   | { readonly submitted: boolean; readonly evidence: string; readonly uploadedImages: number }
 >
 
-/** One letter that was filed. */
+/** Receipt of a submitted letter. */
 export interface ReportHistoryEntry {
-  /** ISO 8601, in UTC. */
+  /** Time of the submission in ISO 8601 format, in UTC. */
   readonly time: string
   readonly characterName: string
   readonly orderId: string
   readonly images: readonly string[]
   readonly status: 'submitted'
-  /** What the page said. */
+  /** The page's confirmation. */
   readonly note: string
 }
 

@@ -1,25 +1,33 @@
-import { isRecord, textOf } from './records.ts'
+import { isRecord, type UnknownRecord } from './records.ts'
 
 /**
- * Workflows from outside say where their music lay at their author's, or name a computer that a stranger wants Windows to
- * sign in to. Gives the record that they stand in without these places. Files that came along get their own later.
+ * Removes the paths of music files from imported workflows. A path from another computer could make Windows sign in to
+ * a stranger's server, or add one of the user's recordings to their next export. Imported files get new paths later.
  */
-export function withoutMusicPlaces<Content>(content: Content): Content {
-  return withoutPlaces(content, '') as Content
+export function withoutMusicPaths<Content>(content: Content): Content {
+  return withoutPaths(content, '') as Content
 }
 
-function withoutPlaces(content: unknown, name: string): unknown {
-  if (Array.isArray(content)) return content.map(entry => withoutPlaces(entry, name === 'audios' ? 'audio' : ''))
+function withoutPaths(content: unknown, name: string): unknown {
+  if (Array.isArray(content)) return content.map(entry => withoutPaths(entry, name === 'audios' ? 'audio' : ''))
   if (!isRecord(content)) return content
-  const members = Object.entries(content).map(([member, value]) => [member, withoutPlaces(value, member)] as const)
-  const isForeign = ([member, value]: readonly [string, unknown]) => addressMembers.includes(member) && isPlace(value)
-  if (name !== 'audio' || !members.some(isForeign)) return Object.fromEntries(members)
-  return { ...Object.fromEntries(members.map(member => (isForeign(member) ? [member[0], ''] : member))), missing: true }
+  const members = Object.entries(content).map(([member, value]) => [member, withoutPaths(value, member)] as const)
+  const record = Object.fromEntries(members)
+  return name === 'audio' ? withoutPath(record) : record
+}
+
+function withoutPath(clip: UnknownRecord): UnknownRecord {
+  const paths = addressMembers.filter(member => clip[member] && !isEmbedded(clip[member]))
+  if (paths.length === 0) return clip
+  return { ...clip, ...Object.fromEntries(paths.map(member => [member, ''])), missing: true }
 }
 
 const addressMembers = ['path', 'url', 'dataUrl']
 
-/** Music may also stand in the record itself. */
-function isPlace(address: unknown): boolean {
-  return /^(?!data:)([a-z][\w+.-]*:|[\\/])/i.test(textOf(address))
+/**
+ * True for music that is embedded as a `data:` URL. Values that aren't texts don't count, since they could become a
+ * path when they are stored.
+ */
+function isEmbedded(address: unknown): boolean {
+  return typeof address === 'string' && /^data:/i.test(address)
 }

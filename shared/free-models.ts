@@ -1,24 +1,24 @@
 import type { Answer } from './results.ts'
 import type { CloudDiskInfo } from './shop.ts'
 
-/** A model that is free until a day, and for sale afterwards. */
+/** A model that is free until a certain day and for sale afterwards. */
 export interface FreeCampaign {
   readonly campaign_id?: string | number
-  /** Earlier name of the same. */
+  /** Earlier name of `campaign_id`. */
   readonly id?: string | number
   readonly character_name?: string
   readonly product_name?: string
   readonly product_id?: string | number
-  /** The last free day: `2027-01-31`. */
+  /** Last day on which the model is free, such as `2027-01-31`. */
   readonly free_until?: string
   readonly free_end_date?: string
   readonly cover_url?: string
-  /** From the root of the marketplace site. */
+  /** Path on the marketplace's website. */
   readonly cover_small_path?: string
-  /** In bytes. */
+  /** File size in bytes. */
   readonly file_size?: number
   readonly lock_expressions?: boolean
-  /** In yuan, once the campaign is over. */
+  /** Price in yuan after the campaign. */
   readonly activation_price?: string | number
 }
 
@@ -29,7 +29,10 @@ export interface FreeModelChoice {
 
 export type CampaignList = { readonly campaigns: readonly FreeCampaign[] } & Answer
 
-/** The three marks say that the model was there already; the other two, that it waits on a cloud disk. */
+/**
+ * Result of a download. The first three members mean that the user already has the model, the others that it must be
+ * downloaded from a cloud disk.
+ */
 export type FreeModelDelivery = Answer & {
   readonly skipped?: boolean
   readonly already_owned?: boolean

@@ -1,9 +1,9 @@
 /**
- * VTube Studio drops every member that it does not know when it saves a model's file, so the launcher's hotkeys are
- * marked in the one text that it keeps: the beginning of their ids.
+ * Beginning of the ids of the launcher's hotkeys. The mark is in the id because VTube Studio removes all members that
+ * it doesn't know when it saves a model.
  */
-export const launcherHotkeyMark = '5eed1a00'
+export const launcherHotkeyPrefix = '5eed1a00'
 
 export function isLauncherHotkeyID(id: unknown): boolean {
-  return typeof id === 'string' && id.startsWith(launcherHotkeyMark)
+  return typeof id === 'string' && id.startsWith(launcherHotkeyPrefix)
 }

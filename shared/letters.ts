@@ -1,11 +1,12 @@
+import { recordOf, recordsIn, type UnknownRecord } from './records.ts'
 import type { Answer } from './results.ts'
 
-/** An authorisation letter: with it a streaming platform lets its holder go live with a model. */
+/** An authorisation letter. It allows its holder to stream with a model on a platform. */
 export interface AuthRecord {
   /** Name of the model. */
   readonly characterenum?: string
   readonly order_id?: string
-  /** A label such as `抖音`, or an older code such as `douyin`. */
+  /** Platform name such as `抖音`, or an older code such as `douyin`. */
   readonly platform?: string
   readonly streamer_name?: string
   readonly streamer_id?: string
@@ -13,11 +14,11 @@ export interface AuthRecord {
   readonly mail?: string
   readonly wherebuy?: string
   readonly where_buy?: string
-  /** 1 approved, -1 refused, anything else under review. */
+  /** 1: approved, -1: rejected. All other values mean that the letter is under review. */
   readonly is_auth?: string | number | null
-  /** 1: may be downloaded. */
+  /** 1 when the letter may be downloaded. */
   readonly is_allowed?: string | number | null
-  /** `authorized` once the model may be used in the platform's own program. */
+  /** `authorized` when the model may be used in the platform's own streaming program. */
   readonly live_companion_state?: string
   readonly live_companion_receipt?: {
     readonly distributed_at?: string
@@ -27,7 +28,7 @@ export interface AuthRecord {
 
 export type LetterApplied = Answer<{
   readonly live_companion?: { readonly state?: string }
-  /** The rest was saved, the streamer's ID was not. */
+  /** True when everything was saved except the streamer ID. */
   readonly uid_change_rejected?: boolean
   readonly uid_change_message?: string
 }>
@@ -36,12 +37,12 @@ export interface StreamerContext {
   readonly license_id?: string
   readonly order_id?: string
   readonly character_name?: string
-  /** Earlier name of the same. */
+  /** Earlier name of `character_name`. */
   readonly character?: string
   readonly platform?: string
 }
 
-/** A check only advises: `blocking` alone refuses an ID, and a check that failed never does. */
+/** Result of a streamer ID check. Only `blocking` refuses the ID; a failed check never does. */
 export interface StreamerCheck {
   readonly success: boolean
   readonly valid: boolean
@@ -61,20 +62,20 @@ export type LetterState = Answer<{
 
 export interface LetterImage {
   readonly filename: string
-  /** A data address with the picture in Base64. */
+  /** The image as a data URL in Base64. */
   readonly data: string
 }
 
-/** `code` says why there are none: `PENDING_REVIEW`, `REJECTED` and others. */
+/** `code` says why there are no images: `PENDING_REVIEW`, `REJECTED` and others. */
 export type LetterImages = Answer & { readonly images?: readonly LetterImage[] }
 
 export type LettersSaved = Answer<{
   readonly folder: string
-  /** Pictures that lie there now. */
+  /** Number of images that were saved. */
   readonly savedCount: number
 }>
 
-/** What the streamer told last, and the order of each model; kept in the VTube Studio folder. */
+/** Content of `user_info.json` in the VTube Studio folder: the streamer's last details and all orders. */
 export interface UserInfo {
   readonly user_info: StreamerDetails
   readonly characters: Readonly<Record<string, CharacterOrder>> | readonly ListedCharacter[]
@@ -91,9 +92,17 @@ export interface CharacterOrder {
   readonly order_id?: string
   readonly where_buy?: string
   readonly wherebuy?: string
+  /** Other orders of the same model, the newest last. Earlier launchers read only `order_id`. */
+  readonly earlier_orders?: readonly CharacterOrder[]
 }
 
-/** The form in which earlier launchers have written them. */
+/** Lists a model's orders from its entry in the map of models, the newest last. */
+export function ordersOfModel(entry: unknown): UnknownRecord[] {
+  const { earlier_orders, ...newest } = recordOf(entry)
+  return [...recordsIn(earlier_orders), newest]
+}
+
+/** A model's order as earlier launchers have stored it. */
 export interface ListedCharacter extends CharacterOrder {
   readonly characterenum?: string
   readonly character_name?: string

@@ -1,6 +1,6 @@
 import { textOf, type UnknownRecord } from './records.ts'
 
-/** How long callers wait for an answer of the live bridge, in milliseconds. The backend gives up shortly before. */
+/** Returns how many milliseconds callers wait for an answer of the live bridge. The backend gives up shortly before. */
 export function liveLimitOf(command: string, payload: UnknownRecord): number {
   if (command !== 'call') return limitIn(commandLimits, command)
   if (payload.action === 'get_items' && payload.include_available_files === 'true') return 15_000
@@ -11,7 +11,7 @@ function limitIn(limits: Readonly<Record<string, number>>, name: string): number
   return limits[name] ?? 2500
 }
 
-/** Misspelt names do not compile in the bridge, here and below. */
+/** Timeouts of the live bridge's commands, in milliseconds. The live bridge doesn't compile if a name is misspelt. */
 export const commandLimits = {
   move_item: 1000,
   move_model: 1000,
@@ -21,7 +21,7 @@ export const commandLimits = {
   model_style_reapply: 30_000,
 }
 
-/** What `call` carries out. Most actions need no limit of their own. */
+/** Timeouts of the actions that `call` runs, in milliseconds. Actions that aren't listed have the default timeout. */
 export const actionLimits = {
   get_current_model: 5000,
   get_hotkeys: 12_000,

@@ -1,4 +1,4 @@
-/** A package as the catalogue offers it. */
+/** A live-preset package in the online catalog. */
 export interface OfferedPackage {
   readonly packageId: string
   readonly version: string
@@ -6,11 +6,14 @@ export interface OfferedPackage {
 }
 
 export interface LocalPackage extends OfferedPackage {
-  /** As the catalogue gave it when the package was downloaded. */
+  /** Hash in the catalog at the time of the download. */
   readonly remoteSha256: string
 }
 
-/** Versions are not ordered: what the catalogue has is right, also when it went back to an earlier one. */
+/**
+ * True when the catalog has another package than the one installed. Versions aren't compared by age, since the catalog
+ * may return to an earlier one.
+ */
 export function remotePackageNeedsUpdate(offer: OfferedPackage, installed: readonly LocalPackage[]): boolean {
   const packageId = offer.packageId.trim()
   if (packageId === '') return false

@@ -1,7 +1,7 @@
 /**
- * False for a path that leads to another computer, as `\\server\share\song.mp3`. Windows signs in there as soon as anybody
- * looks, so whoever runs that computer gets what he needs to find out the user's password. Nobody looks there because a
- * file, a package or a record says so.
+ * False for a path on another computer, such as `\\server\share\song.mp3`. Windows signs in there as soon as the path
+ * is read, and the other computer could find out the user's password. Never read such a path because a file, a package
+ * or a record contains it.
  */
 export function isLocalPath(path: string): boolean {
   return /^([a-z]:)?[\\/](?![\\/?])/i.test(path)

@@ -1,35 +1,35 @@
-/** Which files count as pictures, films and music, by their endings. Names may come with folders and in any case. */
+/** Recognises images, videos and music by their file extension. The names may contain folders and capitals. */
 
 const photos = ['png', 'jpg', 'jpeg']
-const films = ['mp4', 'webm']
+const videos = ['mp4', 'webm']
 const sounds = ['mp3', 'wav', 'ogg']
 const songs = [...sounds, 'm4a', 'aac', 'flac']
 
-/** What file dialogs offer. */
-export const choosable = { photos, photosAndGifs: [...photos, 'gif'], films, songs }
+/** File extensions that file dialogs offer. */
+export const selectableExtensions = { photos, photosAndGifs: [...photos, 'gif'], films: videos, songs }
 
 export const isPhoto = fileWith(photos)
 export const isGif = fileWith(['gif'])
-export const isVideo = fileWith(films)
-/** Beside the files of a Live2D item. */
+export const isVideo = fileWith(videos)
+/** True for the sounds of a Live2D item. */
 export const isSound = fileWith(sounds)
-/** Of a workflow. */
+/** True for music that a workflow can play. */
 export const isMusic = fileWith([...songs, 'opus'])
 
-/** A picture that stands still on a card. */
-export const isStillPicture = fileWith([...photos, 'webp'])
-/** Whatever a card can show. */
-export const isPictureOrVideo = fileWith([...photos, 'webp', 'gif', ...films])
+/** True for images without animation, which a card can show. */
+export const isStillImage = fileWith([...photos, 'webp'])
+/** True for everything that a card can show. */
+export const isImageOrVideo = fileWith([...photos, 'webp', 'gif', ...videos])
 
-/** An item of VTube Studio that is a single file. */
-export const isItemFile = fileWith([...photos, 'gif', ...films])
-/** VTube Studio does not look for the ending ".jpeg". */
-export const isBackgroundFile = fileWith(['png', 'jpg', ...films])
+/** True for files that VTube Studio can load as an item. */
+export const isItemFile = fileWith([...photos, 'gif', ...videos])
+/** True for files that VTube Studio can use as a background. It ignores the extension `.jpeg`. */
+export const isBackgroundFile = fileWith(['png', 'jpg', ...videos])
 
-export function withoutBackgroundEnding(fileName: string): string {
+export function withoutBackgroundExtension(fileName: string): string {
   return fileName.replace(/\.(png|jpe?g|mp4|webm)$/i, '')
 }
 
-function fileWith(endings: readonly string[]): (name: string) => boolean {
-  return name => endings.some(ending => name.toLowerCase().endsWith(`.${ending}`))
+function fileWith(extensions: readonly string[]): (name: string) => boolean {
+  return name => extensions.some(extension => name.toLowerCase().endsWith(`.${extension}`))
 }

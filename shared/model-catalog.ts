@@ -2,7 +2,7 @@ import type { UnknownRecord } from './records.ts'
 
 /** One model found in the VTube Studio folder. */
 export interface ModelCatalogEntry {
-  /** Where the model lies; identifies the entry. */
+  /** Path of the model, which identifies the entry. */
   readonly path: string
   readonly id: string
   readonly name: string
@@ -17,8 +17,8 @@ export interface ModelCatalogEntry {
   readonly corrupt_error_ja?: string
   readonly is_free?: boolean
   readonly metadata?: UnknownRecord
-  /** Names and metadata are still to be read. */
+  /** True while names and metadata haven't been read yet. */
   readonly metadata_pending?: boolean
-  /** Usable as an image source; absent when the model has no icon. */
+  /** Address of the icon for an `<img>`. Missing when the model has none. */
   readonly iconBase64?: string
 }

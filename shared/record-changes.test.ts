@@ -83,7 +83,7 @@ test('changes lead from any record to any other, also when some of them were mad
   }
 })
 
-/** The same row of numbers between 0 and 1 for the same seed. */
+/** Makes a generator of pseudo-random numbers between 0 and 1, which are the same for the same seed. */
 function numbers(seed: number): () => number {
   let state = seed
   return () => {

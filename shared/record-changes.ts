@@ -1,19 +1,19 @@
 import { isRecord, recordOf, textOf, type UnknownRecord } from './records.ts'
 
 /**
- * One difference between an old record and a new one. Its path has the names of members, and the `id` of an entry where
- * it leads through a list. A change never says how many or after which: a row of them may be made once more after a
- * crash, and two writers disturb each other only where both change the same.
+ * One difference between an old record and a new one. The path contains the names of members and, for lists, the `id`
+ * of the entry. It contains no positions, so that changes can be repeated after a crash, and two writers conflict only
+ * where both change the same value.
  */
 export type Change =
   | { readonly path: Path; readonly value: unknown }
   | { readonly path: Path; readonly removed: true }
-  /** For a place that may hold nothing yet. What stands there stays. */
+  /** Sets a value only if there is none yet. */
   | { readonly path: Path; readonly initial: unknown }
 
 export type Path = readonly string[]
 
-/** Both must be plain data. The values in the changes are those of the new record itself, not copies. */
+/** Lists the changes that turn one record into another. They contain the new record's own values, not copies. */
 export function changesBetween(before: unknown, after: unknown): readonly Change[] {
   if (before === after) return []
   if (isRecord(before) && isRecord(after)) return changedMembers(before, after)
@@ -21,17 +21,17 @@ export function changesBetween(before: unknown, after: unknown): readonly Change
   return [{ path: [], value: after }]
 }
 
-/** What does not change is shared with the old record. A change inside something that is not there has no effect. */
+/** Returns the record after these changes. It shares unchanged parts. Changes inside missing parts are ignored. */
 export function withChanges(record: UnknownRecord, changes: readonly Change[]): UnknownRecord {
-  return changes.reduce((whole, change) => partAfter(whole, change.path, change) as UnknownRecord, record)
+  return changes.reduce((whole, change) => changedPart(whole, change.path, change) as UnknownRecord, record)
 }
 
-/** Moves changes from a part to the whole that has it under this name. */
+/** Turns changes of a member into changes of the record that contains it. */
 export function inside(name: string, changes: readonly Change[]): readonly Change[] {
   return changes.map(change => ({ ...change, path: [name, ...change.path] }))
 }
 
-/** Megabytes are compared here while the user works, so what has stayed the same is passed over quickly. */
+/** Compares two records member by member. Must be fast, since megabytes are compared while the user works. */
 function changedMembers(before: UnknownRecord, after: UnknownRecord): readonly Change[] {
   const oldNames = Object.keys(before)
   const oldValues = Object.values(before)
@@ -46,14 +46,14 @@ function changedMembers(before: UnknownRecord, after: UnknownRecord): readonly C
       changes.push({ path: [name], value })
     } else {
       kept += 1
-      if (value !== old) add(changes, inside(name, changesBetween(old, value)))
+      if (value !== old) appendAll(changes, inside(name, changesBetween(old, value)))
     }
   })
   return kept === oldNames.length ? changes : [...removedMembers(before, after), ...changes]
 }
 
-/** There can be more than a call takes as arguments. */
-function add(changes: Change[], more: readonly Change[]): void {
+/** Appends changes one by one, since there can be more than a function call takes as arguments. */
+function appendAll(changes: Change[], more: readonly Change[]): void {
   for (const change of more) changes.push(change)
 }
 
@@ -62,14 +62,14 @@ function removedMembers(before: UnknownRecord, after: UnknownRecord): readonly C
   return names.map(name => ({ path: [name], removed: true }))
 }
 
-/** A list changes entry by entry when each has its `id` and the old ones keep their order, else as a whole. */
+/** Compares two lists entry by entry. Replaces the whole list without unique ids or after a change of order. */
 function changedEntries(before: readonly unknown[], after: readonly unknown[]): readonly Change[] {
   const changes: Change[] = []
   let kept = 0
   for (const old of before) {
     const id = idOf(old)
     if (id === idOf(after[kept])) {
-      add(changes, changedEntry(id, old, after[kept]))
+      appendAll(changes, changedEntry(id, old, after[kept]))
       kept += 1
     } else {
       changes.push({ path: [id], removed: true })
@@ -80,7 +80,7 @@ function changedEntries(before: readonly unknown[], after: readonly unknown[]): 
   return changes.length === 0 || haveOwnIds([...before, ...added]) ? changes : [{ path: [], value: after }]
 }
 
-/** One change is shorter than many where most is new, as in steps that an earlier version has stored. */
+/** Replaces the whole entry when most of its members are new, since this makes a shorter list of changes. */
 function changedEntry(id: string, before: unknown, after: unknown): readonly Change[] {
   const changes = changesBetween(before, after)
   if (changes.length === 0) return changes
@@ -97,25 +97,25 @@ function idOf(entry: unknown): string {
   return isRecord(entry) ? textOf(entry.id) : ''
 }
 
-/** Undefined when the part is no longer there. */
-function partAfter(part: unknown, [name, ...rest]: Path, change: Change): unknown {
+/** Returns a part of the record after a change. Undefined when the part was removed. */
+function changedPart(part: unknown, [name, ...rest]: Path, change: Change): unknown {
   if (name === undefined) {
     if ('initial' in change) return part ?? change.initial
     return 'value' in change ? change.value : undefined
   }
   if (isRecord(part)) {
     const { [name]: _, ...others } = part
-    const member = partAfter(memberOf(part, name), rest, change)
+    const member = changedPart(memberOf(part, name), rest, change)
     return member === undefined ? others : { ...part, [name]: member }
   }
   if (!Array.isArray(part)) return part
   const index = part.findIndex(entry => isRecord(entry) && entry.id === name)
-  const entry = partAfter(part[index], rest, change)
+  const entry = changedPart(part[index], rest, change)
   if (entry === undefined) return part.filter((_, at) => at !== index)
   return index < 0 ? [...part, entry] : part.with(index, entry)
 }
 
-/** An undefined member counts as missing, as it does in JSON. */
+/** Returns a record's own member. A member that is undefined counts as missing, as in JSON. */
 function memberOf(record: UnknownRecord, name: string): unknown {
   return Object.hasOwn(record, name) ? record[name] : undefined
 }

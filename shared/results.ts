@@ -1,13 +1,13 @@
 import { isRecord, type UnknownRecord } from './records.ts'
 
 /**
- * What requests, commands and actions give: their members, or why there are none. Test `success` and the compiler knows
- * which. Failures are records, never exceptions, and may still bring some of the members.
+ * Answer to a request, a command or an action: its members, or why it has failed. Test `success`, and the compiler
+ * knows which. Failures are records, never exceptions, and may contain some of the members.
  */
 export type Answer<Members extends object = object> =
   (Members & Success) | (Partial<Omit<Members, keyof Refused>> & Refused)
 
-/** One whose members nobody has named yet. */
+/** An answer whose members have no type. */
 export type AnyAnswer = Answer<UnknownRecord>
 
 export type Success = Result & {
@@ -19,33 +19,33 @@ export type Refused = Result & {
   readonly success: false
   readonly error_en?: string
   readonly error_ja?: string
-  /** By the user; there is no error then. */
+  /** True when the user has cancelled. There is no `error` then. */
   readonly cancelled?: boolean
-  /** What stands behind the failure, such as VTube Studio's own answer. */
+  /** Details of the failure, such as VTube Studio's own answer. */
   readonly data?: unknown
 }
 
-/** For whoever asks only whether something worked, or why not. */
+/** Members that all answers have in common. */
 export type Result = {
   readonly success: boolean
   readonly code?: string
   readonly message?: string
   readonly error?: string
-  /** What the caller decides by: `connection`, `api_closed`, `no_model`, or why a drive doesn't work. Texts are for people. */
+  /** Code for callers to decide by, such as `connection`, `api_closed` or `no_model`. The texts are for the user. */
   readonly reason?: string
 }
 
-/** The way to VTube Studio failed, not the request itself: what was asked may have happened all the same. */
+/** True when the connection to VTube Studio has failed. VTube Studio may have carried out the request all the same. */
 export function isConnectionLost({ success, reason }: Result): boolean {
   return !success && (reason === 'connection' || reason === 'api_closed')
 }
 
-/** VTube Studio answers, but nobody is on stage. That is no fault. */
+/** True when VTube Studio answers but has no model loaded. Don't show this as an error. */
 export function isNobodyOnStage({ success, reason }: Result): boolean {
   return !success && reason === 'no_model'
 }
 
-/** The form that outsiders get and may send: a command's own fields stand in `data`. */
+/** Format of answers for programs outside the launcher. The members of the command are in `data`. */
 export interface UnifiedResponse<Data = unknown> extends Result {
   readonly code: string
   readonly message: string
@@ -56,7 +56,7 @@ export function isUnifiedResponse(value: unknown): value is UnifiedResponse {
   return isRecord(value) && ['success', 'code', 'message', 'data'].every(member => Object.hasOwn(value, member))
 }
 
-/** The record that holds a command's own fields: `data` when that is a record, else the answer itself. */
+/** Returns the record with a command's members: `data` if it is a record, otherwise the answer itself. */
 export function payloadOf(result: unknown): UnknownRecord {
   if (!isRecord(result)) return {}
   return isRecord(result.data) ? result.data : result

@@ -1,15 +1,15 @@
 import type { Answer } from './results.ts'
 
-/** A product as the shop describes it; the list knows less than the details. Only what is there is known. */
+/** A product as the shop describes it. The list of products contains fewer members than the details. */
 export interface ShopProduct extends ProductPrices, ProductVideo {
   readonly product_id: string | number
   readonly product_name?: string
   readonly character_name?: string
-  /** A ready text, shown in place of the price. */
+  /** Text that is shown instead of the price. */
   readonly price_display?: string
-  /** The number 1: sold to one buyer only. */
+  /** 1 when the model is sold to one buyer only. */
   readonly stock?: string | number
-  /** Made to order, and bought by talking to its makers. */
+  /** True for models that are made to order. The user buys them from the makers directly. */
   readonly is_custom?: boolean
   readonly cover_url?: string
   readonly cover_small_url?: string
@@ -17,7 +17,7 @@ export interface ShopProduct extends ProductPrices, ProductVideo {
   readonly detail_images?: readonly string[]
 }
 
-/** In yuan, as numbers or as texts of numbers. */
+/** Prices in yuan, as numbers or as texts. */
 export interface ProductPrices {
   readonly product_price?: string | number
   readonly price?: string | number
@@ -27,7 +27,7 @@ export interface ProductPrices {
   readonly authorization_included_by_default?: string | number | boolean
 }
 
-/** Several generations of the shop have named the same things differently. */
+/** Video of a product. Versions of the shop use different members for it. */
 export interface ProductVideo {
   readonly video_url?: string
   readonly videoUrl?: string
@@ -45,13 +45,13 @@ export interface ProductVideo {
   readonly showcase_video?: {
     readonly embed_url?: string
     readonly embedUrl?: string
-    /** Markup of a player, or its address. */
+    /** HTML of a player, or its address. */
     readonly raw?: string
     readonly bvid?: string
   }
 }
 
-/** A paid order as the shop remembers it. */
+/** A paid order in the shop's list of purchases. */
 export interface ShopPurchase {
   readonly product_id?: string | number
   readonly order_id?: string
@@ -66,7 +66,7 @@ export type PaymentMethod = 'alipay' | 'wechatpay'
 export interface ShopOrder {
   readonly productId: string | number
   readonly paymentMethod: PaymentMethod
-  /** `other`, `抖音` or `TT语音`. */
+  /** Platform for which the model is ordered: `other`, `抖音` or `TT语音`. */
   readonly platform: string
   readonly userEmail: string
   readonly streamerName: string
@@ -75,30 +75,32 @@ export interface ShopOrder {
 }
 
 export interface PaymentInfo {
+  /** Platform that the order is for, if known. */
+  readonly platform?: string
   readonly payment_method: string
-  /** In yuan. */
+  /** Sum to pay, in yuan. */
   readonly amount?: string | number
   readonly pay_url?: string
-  /** Picture of a QR code; may begin at the shop's web site. */
+  /** Address of a QR code image. May be a path on the shop's website. */
   readonly qrcode_url?: string
   readonly order_id?: string
   readonly out_trade_no?: string
-  /** Names this payment in every question about it. */
+  /** Identifies the payment when its state is requested. */
   readonly session_token: string
 }
 
-/** What a payment brings; the order's number opens its download. */
+/** A paid order. Its number is needed to download the model. */
 export interface PaidOrder {
   readonly order_id?: string
   readonly orderId?: string
   readonly out_trade_no?: string
 }
 
-/** `error`: nobody knows; ask again. Anything but `paid` and `expired` is a payment that is still open. */
+/** `error`: the shop couldn't be asked. Any status except `paid` and `expired` counts as an open payment. */
 export interface PaymentState {
   readonly success: boolean
   readonly status: string
-  /** Absent when the shop has the money but gives no credential for the download. */
+  /** Missing when the order is paid but the shop gives no order number for the download. */
   readonly result?: PaidOrder & { readonly result?: PaidOrder }
   readonly error?: string
 }
@@ -108,11 +110,11 @@ export interface ModelDownload {
   readonly characterName: string
   readonly orderId: string
   readonly productName: string
-  /** The order came with an authorisation letter. */
+  /** True when the order includes an authorisation letter. */
   readonly isDouyin: boolean
 }
 
-/** Where the user fetches a model by hand. */
+/** Cloud disk from which the user downloads a model themselves. */
 export interface CloudDiskInfo {
   readonly download_type?: string
   readonly provider?: string
@@ -122,7 +124,7 @@ export interface CloudDiskInfo {
   readonly instructions?: string
 }
 
-/** The model lies in the VTube Studio folder, or waits on a cloud disk. */
+/** Result of a download. With `download_info`, the user has to download the model from a cloud disk. */
 export type ModelDelivery = Answer<CloudDiskInfo & { readonly download_info?: CloudDiskInfo }>
 
 export type ProductList = Answer<{ readonly products: readonly ShopProduct[] }>

@@ -1,11 +1,11 @@
-/** The text of an answer that nobody would make long. Rejects as soon as it is: a stranger's server may never end it. */
-export async function shortAnswer({ body }: Response, mostBytes: number): Promise<string> {
-  const pieces: Uint8Array[] = []
+/** Returns a response's text. Rejects after `maxBytes`, since an unknown server might never stop sending. */
+export async function shortAnswer({ body }: Response, maxBytes: number): Promise<string> {
+  const chunks: Uint8Array[] = []
   let size = 0
-  for await (const piece of body ?? []) {
-    size += piece.length
-    if (size > mostBytes) throw new Error('answer-too-long')
-    pieces.push(piece)
+  for await (const chunk of body ?? []) {
+    size += chunk.length
+    if (size > maxBytes) throw new Error('answer-too-long')
+    chunks.push(chunk)
   }
-  return new TextDecoder().decode(Buffer.concat(pieces))
+  return new TextDecoder().decode(Buffer.concat(chunks))
 }

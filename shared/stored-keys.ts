@@ -1,3 +1,3 @@
-/** The page's records that the main process knows, too. The settings file has them under these names. */
+/** Keys of the page's records in the settings file. The main process reads these records too. */
 export const settingsKey = 'vessarine_config'
 export const panelStateKey = 'cp_control_panel_state'

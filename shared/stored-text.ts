@@ -1,4 +1,4 @@
-/** How the page's local storage keeps a value: a text as it is, all else as JSON. */
+/** Returns a value as text for the page's local storage: texts as they are, all other values as JSON. */
 export function storedText(value: unknown): string {
   return typeof value === 'string' ? value : JSON.stringify(value)
 }

@@ -1,4 +1,4 @@
-/** 1 when the first is newer, -1 when it is older. Each part counts by its leading digits. */
+/** Returns 1 when the first version is newer, -1 when it is older. Only the leading digits of each part count. */
 export function compareVersions(one: string, other: string): -1 | 0 | 1 {
   const [ours, theirs] = [partsOf(one), partsOf(other)]
   for (let index = 0; index < Math.max(ours.length, theirs.length); index += 1) {

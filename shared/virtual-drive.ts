@@ -1,13 +1,13 @@
-/** Used only where neither the settings nor the registry hold a letter; a saved one is never replaced by it. */
+/** Default drive letter. Used only when neither the settings nor the registry contain one. */
 export const DEFAULT_VIRTUAL_DRIVE = 'O'
 
-/** One capital letter without colon, else the fallback. */
+/** Returns the drive letter as a capital without colon, or the fallback for an invalid value. */
 export function normalizeVirtualDrive(value: unknown, fallback: string = DEFAULT_VIRTUAL_DRIVE): string {
   const letter = driveLetter(String(value ?? '').trim())
   return letter ?? fallback
 }
 
-/** The letter that a text names ("o:", "O"), or null. The text is not trimmed. */
+/** Returns the drive letter in a text such as "o:" or "O". Null for other texts, also for " O". */
 export function driveLetter(value: string): string | null {
   const letter = value.toUpperCase().replace(/:$/, '')
   return /^[A-Z]$/.test(letter) ? letter : null

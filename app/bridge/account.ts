@@ -13,14 +13,14 @@ import type {
   WebviewTicketRequest,
 } from '../../shared/account.ts'
 import type { Answer } from '../../shared/results.ts'
-import { bareCommand, commandWith } from './service-request.ts'
+import { bareCommand, commandWith } from './command-request.ts'
 
-/** The session itself stays in the backend; the page only hears who is signed in. */
+/** The session token stays in the backend. The page only gets to know who is signed in. */
 export const accountRequests = {
   accountLogin: commandWith<Credentials, SignedIn>('account-login'),
   accountMe: bareCommand<AccountStatus>('account-me'),
   accountLogout: bareCommand<Answer>('account-logout'),
-  /** Sends a code that makes an account, or signs in where there is one. */
+  /** Sends a code by mail. The code creates an account, or signs in if there already is an account. */
   accountFastLoginInit: commandWith<Mail, CodeSent>('account-fast-login-init'),
   accountFastLoginVerify: commandWith<MailCode, MailConfirmed>('account-fast-login-verify'),
   accountEmailLoginInit: commandWith<Mail, CodeSent>('account-email-login-init'),

@@ -2,7 +2,7 @@ import { beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
 import { answerRequest, answerSynchronously, eventText, registerHandlers } from './host.ts'
 import { type LauncherBridge, requests } from './table.ts'
 
-/** The page's end and the main process's end, joined by a link that carries texts as the window does. */
+/** Connects `page.ts` and `host.ts` by passing texts, as the window does. */
 const link = vi.hoisted(() => ({ receive: (_text: string) => {} }))
 
 vi.mock('../../platform/shell/page-link.ts', () => ({
@@ -81,7 +81,6 @@ describe('answers', () => {
 
 test('every listener hears each event until it is removed, whatever the others do', () => {
   const heard: string[] = []
-  vi.spyOn(console, 'error').mockImplementation(() => {})
   launcher.onProgress(() => {
     throw new Error('broken')
   })

@@ -4,7 +4,7 @@ import { fileRequests } from './panel/files.ts'
 import { itemRequests } from './panel/items.ts'
 import { stageRequests } from './panel/stage.ts'
 
-/** Everything the control panel asks of the running VTube Studio and its files. */
+/** All requests with which the control panel drives VTube Studio and changes its files. */
 export const controlPanelRequests = {
   ...avatarRequests,
   ...itemRequests,
@@ -38,6 +38,7 @@ export type {
   ItemListResult,
   ItemRecord,
   LoadedItem,
+  SceneOnStage,
   UnloadedItems,
 } from '../../backend/vts/actions/items.ts'
 export type { ModelList, ModelOnStage, VtsModelEntry } from '../../backend/vts/actions/models.ts'

@@ -1,26 +1,29 @@
+import type { Progress } from '../../backend/command.ts'
 import type { CommandName } from '../../backend/commands/index.ts'
-import type { WebViewNews } from './web-views.ts'
+import type { WebViewEvent } from './web-views.ts'
 
-/** What the main process tells the page unasked. */
+/** Events that the main process sends to the page. */
 export interface LauncherEvents {
-  /** One progress line of a backend command, as it arrives. */
+  /** A progress line of a backend command. */
   readonly progress: ProgressMessage
-  /** One piece of a backend command's log text. */
+  /** Part of a backend command's log text. */
   readonly 'backend-log': string
   readonly 'update-progress': PercentMessage
   readonly 'v1-download-progress': PercentMessage
-  /** What live control and Stop wait for at this moment; null when they wait for nothing. */
+  /** The backend command that live control and Stop have to wait for; null when there is none. */
   readonly 'exclusive-command': ExclusiveCommand | null
-  readonly 'web-view': WebViewNews
+  readonly 'web-view': WebViewEvent
   readonly 'vts-change': VtsChange
+  /** VTube Studio shows another background. The value is its file name without the extension. */
+  readonly 'background-change': string
 }
 
-/** VTube Studio has come or gone, or has loaded or unloaded a model. Whoever needs to know more asks. */
+/** Sent when VTube Studio starts or ends, and when it loads or unloads a model. Listeners ask for the details. */
 export interface VtsChange {
   readonly isConnected: boolean
 }
 
-/** A backend command that has VTube Studio to itself. `endExclusiveCommand` ends it. */
+/** A backend command that runs while no other request reaches VTube Studio. `endExclusiveCommand` ends it. */
 export interface ExclusiveCommand {
   readonly id: number
   readonly name: CommandName
@@ -31,6 +34,7 @@ export interface ExclusiveCommand {
 export interface ProgressMessage {
   readonly type: 'progress'
   readonly message?: string
+  readonly code?: Progress['code']
   readonly percent?: number
   readonly scope?: string
   readonly downloaded?: number

@@ -12,10 +12,10 @@ import type {
 import type { Answer, Result } from '../../shared/results.ts'
 import { oneRecord, positional } from './request.ts'
 
-/** The assistant for Douyin's filing page. Each step names the web view with the page by its number. */
+/** Requests of the assistant for Douyin's filing page. `webContentsId` is the web view that shows the page. */
 export const filingRequests = {
   douyinReportState: positional<[webContentsId: number], ReportPageRead>(),
-  /** Without a folder, the newest letter on the desktop. */
+  /** Takes the newest letter on the desktop if no folder is given. */
   douyinReportListImages: oneRecord<{ readonly folder?: string; readonly characterName?: string }, ReportImages>(),
   douyinReportPickImages: positional<[], ReportImages>(),
   douyinReportUploadImages: oneRecord<
@@ -23,12 +23,12 @@ export const filingRequests = {
     ImagesUploaded
   >(),
   douyinReportCheckCommitment: positional<[webContentsId: number], CommitmentChecked>(),
-  /** Never clicks. */
+  /** Marks the submit button and never clicks it. */
   douyinReportHighlightSubmit: positional<[webContentsId: number], SubmitMarked>(),
   douyinReportClickSubmit: positional<[webContentsId: number], SubmitClicked>(),
   douyinReportLogout: positional<[webContentsId: number], Answer>(),
   douyinReportRecord: oneRecord<ReportReceipt, ReportRecorded>(),
   douyinReportHistory: positional<[], ReportHistory>(),
-  /** How to file by hand, in a window of its own. */
+  /** Opens the instructions for filing by hand in a window of their own. */
   douyinOpenGuide: positional<[], Result>(),
 }

@@ -8,12 +8,12 @@ type AnyHandler = (...args: readonly unknown[]) => unknown
 
 const handlers = new Map<string, AnyHandler>()
 
-/** Provides the handlers of one family of requests; a missing or misspelt one does not compile. */
+/** Registers the handlers of one family of requests. A missing or misspelt handler does not compile. */
 export function registerHandlers<Rows extends Family>(family: Rows, provided: Handlers<Rows>): void {
   for (const name of Object.keys(family)) handlers.set(name, provided[name] as unknown as AnyHandler)
 }
 
-/** The main process's end: takes the page's requests and gives the replies. */
+/** Answers a request of the page, in the main process. */
 export async function answerRequest(text: string): Promise<string> {
   const { id, name, args }: RequestMessage = JSON.parse(text)
   try {
@@ -23,7 +23,7 @@ export async function answerRequest(text: string): Promise<string> {
   }
 }
 
-/** The page stands still meanwhile, so the handler answers at once. */
+/** Answers a synchronous request. The page is blocked until this returns. */
 export function answerSynchronously(text: string): string {
   const { id, name, args }: RequestMessage = JSON.parse(text)
   try {
@@ -39,7 +39,7 @@ export function eventText<Name extends keyof LauncherEvents>(event: Name, data: 
   return JSON.stringify({ event, data } satisfies EventMessage<Name>)
 }
 
-/** Throws for an answer that is no plain data, and the page hears of it instead of waiting for ever. */
+/** Throws if the answer can't be written as JSON, so that the page gets an error instead of waiting for ever. */
 function answerText(id: number, answer: unknown): string {
   return JSON.stringify({ id, answer: answer === undefined ? null : answer } satisfies ReplyMessage)
 }

@@ -14,7 +14,7 @@ import { positional } from './request.ts'
 
 /** Authorisation letters for live streaming on Douyin and TT. */
 export const letterRequests = {
-  /** Also changes a letter that was applied for. */
+  /** Applies for a letter, or changes an earlier application. */
   applyDouyinAuth: positional<
     [
       orderId: string,
@@ -32,7 +32,7 @@ export const letterRequests = {
   checkAuthDownloadStatus: positional<[orderId: string, characterName: string], LetterState>(),
   downloadAuthImages: positional<[orderId: string, characterName: string], LetterImages>(),
   getAuthRecordsByOrder: positional<[orderId: string], readonly AuthRecord[]>(),
-  /** Into a new folder on the desktop. */
+  /** Saves the images in a new folder on the desktop. */
   saveAuthImages: positional<[images: readonly LetterImage[], characterName: string], LettersSaved>(),
   openFolder: positional<[folderPath: string], Answer>(),
   getUserInfo: positional<[vtsPath?: string], UserInfoRead>(),

@@ -12,9 +12,11 @@ import type {
   SyncedPackages,
 } from '../../backend/commands/live-presets.ts'
 import type { OlderPackage } from '../../backend/packages/install.ts'
-import { handled, handledWith } from './panel/request.ts'
+import type { Answer } from '../../shared/results.ts'
+import { bareCommand, commandWith } from './command-request.ts'
+import { handledWith } from './panel/request.ts'
 
-export type { CatalogueEntry } from '../../backend/packages/catalogue.ts'
+export type { CatalogEntry } from '../../backend/packages/catalog.ts'
 export type {
   AssetRegistryEntry,
   CheckedPackage,
@@ -26,37 +28,45 @@ export type { StoredPackage } from '../../backend/packages/store.ts'
 export type { Catalogue, PresetList, PresetWorkflow, StoragePlace }
 
 /**
- * The store of live-preset packages, and the catalogue that fills it. A failure with `cancelled` means that the user closed
- * the dialog. Handlers catch nothing: what goes wrong on the way rejects, and `apiService` makes an answer of it.
+ * Requests for live-preset packages and for the catalog that offers them. A failure with `cancelled` means that the
+ * user closed the dialog. The handlers may throw: `apiService` turns the error into an answer.
  */
 export const livePresetRequests = {
   /** Asks the user for the file when no path is given. */
   officialPackageImport: handledWith<PackageImport, InstalledPackage & Partial<OlderPackage>>(),
   officialPackageExport: handledWith<PackageExportRequest, ExportedPackage>(),
-  officialPackageList: handled<[], PackageList>({ packages: [] }),
-  officialPackageClear: handled<[], ClearedPackages>(),
-  officialStorageInfo: handled<[], StoragePlace>(),
+  officialPackageList: bareCommand<Answer<PackageList>>('official-package-list', { packages: [] }),
+  officialPackageClear: bareCommand<Answer<ClearedPackages>>('official-package-clear'),
+  officialStorageInfo: bareCommand<Answer<StoragePlace>>('official-storage-info'),
   officialStorageChoose: handledWith<{ readonly title?: string }, StoragePlace>(),
-  officialRemoteCatalog: handledWith<CatalogueRequest, Catalogue>({ packages: [] }),
+  officialRemoteCatalog: commandWith<CatalogueRequest, Answer<Catalogue>>('official-remote-catalog', undefined, {
+    fallback: { packages: [] },
+  }),
   officialRemoteSync: handledWith<RemoteSync, SyncedPackages>({ downloaded: [], skipped: [], failed: [] }),
-  officialRemotePrune: handledWith<{ readonly packages: readonly object[]; readonly edition?: string }, PrunedPackages>(
-    { pruned: [] },
-  ),
+  officialRemotePrune: commandWith<
+    { readonly packages: readonly object[]; readonly edition?: string },
+    Answer<PrunedPackages>
+  >('official-remote-prune', undefined, { fallback: { pruned: [] } }),
   officialRemotePackageDownload: handledWith<PackageDownload, InstalledPackage & Partial<SpaceNeeded>>(),
-  officialLivePresetList: handled<[], PresetList>({ livePresets: [], packages: [] }),
-  officialLivePresetDetail: handledWith<{ readonly livePresetId: string }, PresetDetail>(),
-  officialLivePresetWorkflow: handledWith<
+  officialLivePresetList: bareCommand<Answer<PresetList>>('official-live-preset-list', {
+    livePresets: [],
+    packages: [],
+  }),
+  officialLivePresetDetail: commandWith<{ readonly livePresetId: string }, Answer<PresetDetail>>(
+    'official-live-preset-detail',
+  ),
+  officialLivePresetWorkflow: commandWith<
     { readonly livePresetId: string; readonly packageId?: string; readonly edition?: string },
-    PresetWorkflow
-  >(),
-  /** The releases of a code host, which no page may ask by itself. */
+    Answer<PresetWorkflow>
+  >('official-live-preset-workflow'),
+  /** Lists the releases of a code host. The page itself can't send requests to other sites. */
   officialReleaseList: handledWith<{ readonly address: string }, ReleaseList>(),
 }
 
 export interface PackageImport {
   readonly packagePath?: string
   readonly title?: string
-  /** Fails with the code `LIVE_PRESET_OLDER` where a newer version is installed. */
+  /** Fails with the code `LIVE_PRESET_OLDER` if a newer version is installed. */
   readonly keepsNewer?: boolean
 }
 
@@ -85,14 +95,14 @@ export interface RemoteSync {
 }
 
 export interface PackageDownload {
-  /** As the catalogue has it. */
+  /** The package's entry in the catalog. */
   readonly package: object
   /** In seconds. */
   readonly timeout?: number
   readonly edition?: string
 }
 
-/** What a failure with the code `LIVE_PRESET_DISK_SPACE_LOW` tells. */
+/** Members of a failure with the code `LIVE_PRESET_DISK_SPACE_LOW`. */
 export interface SpaceNeeded {
   readonly requiredBytes: number
   readonly availableBytes: number
@@ -100,6 +110,6 @@ export interface SpaceNeeded {
 }
 
 export interface ReleaseList {
-  /** As the host gives it; the newest release first. */
+  /** The code host's own answer, with the newest release first. */
   readonly releases: unknown
 }

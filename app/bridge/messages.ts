@@ -1,6 +1,6 @@
 import type { LauncherEvents } from './events.ts'
 
-/** What travels over the bridge, as JSON text. */
+/** The messages between page and main process. They are sent as JSON text. */
 export interface RequestMessage {
   readonly id: number
   readonly name: string

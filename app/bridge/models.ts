@@ -6,7 +6,7 @@ export type { ModelCatalogEntry }
 
 export type VtsDetection = Answer<{ readonly vts_root?: string; readonly method?: string }>
 
-/** `vts_found`: false when the folder that was asked about holds no VTube Studio. `vts_started_at`: in milliseconds since 1970. */
+/** `vts_found`: false when the given folder contains no VTube Studio. `vts_started_at`: milliseconds since 1970. */
 export type VtsRunning = Answer<{
   readonly vts_running?: boolean
   readonly vts_found?: boolean
@@ -19,13 +19,13 @@ export type EncryptedRuntimeStatus = Answer<{
   readonly has_protected_assets?: boolean
 }>
 
-/** When the drive does not work, the `reason` says why, such as `dokan_not_installed`. */
+/** If the drive does not work, `reason` says why, such as `dokan_not_installed`. */
 export type StartedRuntime = Answer<{
   /** The models were copied instead of shown through the virtual drive. */
   readonly slow_mode?: boolean
-  /** The installer of the drive's software. */
+  /** Path of the installer for the drive's software. */
   readonly dokan_setup?: string
-  /** Folders of an earlier launcher; nothing is changed before the user agrees to remove them. */
+  /** Folders of an earlier launcher. Nothing is changed until the user agrees to remove them. */
   readonly old_models?: readonly string[]
   readonly corrupted_files?: readonly string[]
 }>
@@ -39,7 +39,7 @@ export type RuntimeStopResult = Answer<{
 }>
 
 export type ResetModels = Answer<{
-  /** Where the state before is kept. */
+  /** Path of the backup that was made before the reset. */
   readonly recovery_backup?: string
   readonly vtube_hotkeys_cleaned?: {
     readonly removed: number
@@ -57,7 +57,7 @@ export type RestoredModels = Answer<{
 export type RepairedModel = Answer<{ readonly manual_redownload?: boolean }>
 
 export type DokanInstallation = Answer<{
-  /** How the installer of the drive's software has ended, or why it did not run. */
+  /** How the installer of the drive's software ended, or why it did not run. */
   readonly status: string
   readonly setupPath: string
   readonly exitCode: number | null
@@ -67,14 +67,14 @@ export type DokanInstallation = Answer<{
 
 export type V1Launcher = Answer<{ readonly exists?: boolean; readonly path?: string }>
 
-/** Models and the runtime that shows encrypted ones to VTube Studio. */
+/** Requests for models, and for the runtime that shows encrypted models to VTube Studio. */
 export const modelRequests = {
   detectVts: positional<[], VtsDetection>(),
-  /** An empty list when the folder cannot be read. */
+  /** Answers an empty list when the folder can't be read. */
   scanModelCatalog: positional<[vtsRoot: string, globalEdition: boolean], readonly ModelCatalogEntry[]>(),
-  /** Any, or the one in this folder. */
+  /** Says whether VTube Studio runs: the one in this folder, or any if no folder is given. */
   checkVtsRunning: positional<[vtsRoot?: string], VtsRunning>(),
-  /** With `keepsOpen` a running VTube Studio that lets no plugins in gives the code `VTS_API_OFF` and is not restarted. */
+  /** With `keepsOpen`, doesn't restart a VTube Studio whose plugin API is off, and answers the code `VTS_API_OFF`. */
   ensureVtsReady: positional<
     [vtsRoot: string, useSteam: boolean, globalEdition: boolean, keepsOpen?: boolean],
     Answer

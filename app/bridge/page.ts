@@ -4,17 +4,17 @@ import type { PageMessage, ReplyMessage, RequestMessage } from './messages.ts'
 import type { AnyRequest } from './request.ts'
 import { type LauncherBridge, requests } from './table.ts'
 
-/** The page's first script: makes the global `launcher` and leaves no other way to the main process. */
+/** The page's first script. It makes the global `launcher`, which is the page's only way to the main process. */
 const link = takePageLink()
 
-interface Waiting {
+interface PendingRequest {
   readonly resolve: (answer: unknown) => void
   readonly reject: (error: Error) => void
 }
 
 type Listener = (data: never) => void
 
-const waiting = new Map<number, Waiting>()
+const pendingRequests = new Map<number, PendingRequest>()
 const listeners: { readonly [Name in keyof LauncherEvents]: Map<number, Listener> } = {
   progress: new Map(),
   'backend-log': new Map(),
@@ -23,13 +23,14 @@ const listeners: { readonly [Name in keyof LauncherEvents]: Map<number, Listener
   'exclusive-command': new Map(),
   'web-view': new Map(),
   'vts-change': new Map(),
+  'background-change': new Map(),
 }
 let nextId = 1
 
 link.listen(text => {
   const message: PageMessage = JSON.parse(text)
   if ('event' in message) {
-    for (const listener of [...listeners[message.event].values()]) tell(listener, message.data)
+    for (const listener of [...listeners[message.event].values()]) notify(listener, message.data)
   } else {
     settle(message)
   }
@@ -70,7 +71,7 @@ function ask(name: string, args: unknown[]): Promise<unknown> {
     const id = nextId++
     const message: RequestMessage = { id, name, args }
     const text = JSON.stringify(message)
-    waiting.set(id, { resolve, reject })
+    pendingRequests.set(id, { resolve, reject })
     link.post(text)
   })
 }
@@ -83,14 +84,14 @@ function askSynchronously(name: string, args: unknown[]): unknown {
 }
 
 function settle(reply: ReplyMessage): void {
-  const caller = waiting.get(reply.id)
-  waiting.delete(reply.id)
+  const caller = pendingRequests.get(reply.id)
+  pendingRequests.delete(reply.id)
   if ('failure' in reply) caller?.reject(new Error(reply.failure))
   else caller?.resolve(reply.answer)
 }
 
-/** One failing listener must not keep the event from the others. */
-function tell(listener: Listener, data: unknown): void {
+/** Logs an error of a listener, so that the other listeners still get the event. */
+function notify(listener: Listener, data: unknown): void {
   try {
     listener(data as never)
   } catch (error) {
@@ -118,6 +119,9 @@ function listenerOperations() {
     },
     onVtsChange: (listener: Listener) => {
       add('vts-change', listener)
+    },
+    onBackgroundChange: (listener: Listener) => {
+      add('background-change', listener)
     },
     onV1DownloadProgress: (listener: Listener) => {
       const handle = add('v1-download-progress', listener)

@@ -1,15 +1,15 @@
 /**
- * How a request travels. `positional`: the arguments as they are. `record`: one record; anything else becomes an empty
- * one. `synchronous`: the page stands still until the answer is there.
+ * How the arguments are sent. `positional`: unchanged. `record`: as one record, which is empty if the caller gives
+ * none. `synchronous`: unchanged, and the page is blocked until the answer arrives.
  */
 export type CallForm = 'positional' | 'record' | 'synchronous'
 
-/** One row of the table: the form exists at run time, arguments and answer only for the compiler. */
+/** One row of the request table. Only the compiler uses `Arguments` and `Answer`. */
 export interface Request<Form extends CallForm, Arguments extends readonly unknown[], Answer> {
   readonly form: Form
   /** Values for arguments that the caller leaves out. */
   readonly defaults: readonly unknown[]
-  /** What a call that fails still gives its caller. */
+  /** Members that `apiService` adds to the answer when the call fails. */
   readonly fallback?: object
   readonly types?: (...args: Arguments) => Answer
 }
@@ -36,13 +36,13 @@ export type ArgumentsOf<Row> =
 
 export type AnswerOf<Row> = Row extends Request<infer _Form, infer _Arguments, infer Answer> ? Answer : never
 
-/** What the page calls. */
+/** The function that the page calls for a row. */
 export type Operation<Row> =
   Row extends Request<infer Form, infer Arguments, infer Answer>
     ? (...args: Arguments) => Form extends 'synchronous' ? Answer : Promise<Answer>
     : never
 
-/** What the main process provides: one handler for each row, or it does not compile. */
+/** The handlers of the main process for a family of requests. Each row needs one. */
 export type Handlers<Rows extends Family> = {
   readonly [Name in keyof Rows]: Handler<Rows[Name]>
 }

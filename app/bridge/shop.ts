@@ -10,14 +10,14 @@ import type {
   PurchaseList,
   ShopOrder,
 } from '../../shared/shop.ts'
-import { command } from './service-request.ts'
+import { command } from './command-request.ts'
 
 export const shopRequests = {
   shopGetProducts: command<[], ProductList>('shop-list'),
   shopGetProductDetail: command<[productId: string | number], ProductDetail>('shop-detail', product_id => ({
     product_id,
   })),
-  /** Those of the account, and those that were ordered on this computer. */
+  /** Lists the purchases of the account and those made on this computer. */
   shopGetPurchases: command<[], PurchaseList>('shop-purchases', undefined, { fallback: { purchases: [] } }),
   shopInitPayment: command<[order: ShopOrder], OrderCreated>('shop-init-payment', order => ({
     product_id: order.productId,
@@ -33,7 +33,7 @@ export const shopRequests = {
     session_token => ({ session_token }),
     { fallback: { status: 'error' }, timeoutMs: 35_000 },
   ),
-  /** Its progress events have the scope `shop_model` and the product's id as `packageId`. */
+  /** The download's progress events have the scope `shop_model` and the product's id as `packageId`. */
   shopDownloadModel: command<[purchase: ModelDownload], ModelDelivery>('shop-download', purchase => ({
     product_id: purchase.productId,
     character: purchase.characterName,

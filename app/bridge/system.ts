@@ -1,4 +1,5 @@
 import type { Change } from '../../shared/record-changes.ts'
+import type { RecordPortion } from '../../shared/record-portions.ts'
 import type { UnknownRecord } from '../../shared/records.ts'
 import type { Result } from '../../shared/results.ts'
 import { oneRecord, positional, synchronous } from './request.ts'
@@ -21,9 +22,15 @@ export interface RuntimeAutostartRequest {
 }
 
 export interface RuntimeAutostartAnswer extends Result {
-  /** Absent when nothing was asked of the system. */
+  /** Missing when Windows wasn't asked. */
   readonly enabled?: boolean
   readonly command?: string | null
+}
+
+/** All stored records by their storage key, and the first portion of the control panel's record. */
+export interface RecordsAtStart {
+  readonly records: UnknownRecord
+  readonly panel: RecordPortion
 }
 
 export const systemRequests = {
@@ -34,34 +41,37 @@ export const systemRequests = {
   flashWindow: positional<[], Result>(),
   focusInputWindow: positional<[], Result>(),
   getLogPath: positional<[], string | null>(),
-  /** Null when nothing is stored under the key. */
+  /** Answers null when nothing is stored under the key. */
   readSharedStateSync: synchronous<[key: string], unknown>(),
-  /** The settings that stand under names of their own. Fails while another program holds the file. */
-  readSettingsSync: synchronous<[], UnknownRecord>(),
-  /** Brings a warning for the user when the settings file was damaged. */
+  /** Reads all settings for the start of the page. Fails while another program has locked the file. */
+  readSettingsSync: synchronous<[], RecordsAtStart>(),
+  /** The next portion of the control panel's record. */
+  readNextPanelPortion: positional<[], RecordPortion>(),
+  /** Answers a warning for the user if the settings file was damaged. */
   checkSettings: positional<[], Result>(),
   writeSharedStateSync: synchronous<[key: string, value: unknown], Result>(),
   /**
-   * Changes inside the stored records; each path begins with the key. Succeeds when all that was ever asked for is on
-   * disk; what is not is kept, and the next request tries again, also one without changes.
+   * Changes parts of stored records. Each path begins with the storage key. Succeeds when this and all earlier changes
+   * are on disk. Changes that can't be written are kept, and each further request tries to write them again, even a
+   * request without changes.
    */
   changeSharedState: positional<[changes: readonly Change[]], Result>(),
-  /** For the page's first moment, when the settings name no letter. */
+  /** Reads the drive letter at the start of the page, for settings that don't contain it. */
   readVirtualDriveSync: synchronous<[], string>(),
   getAppVersion: positional<[], string>(),
-  /** Navigation and the check for updates work from now on. */
+  /** Reports that navigation and the check for updates work. */
   reportPageStart: positional<[], Result>(),
   setStopModelOnLauncherExit: positional<[value: boolean], Result>(),
-  /** Earlier name of the same setting. */
+  /** Earlier name of `setStopModelOnLauncherExit`. */
   setCloseVtsOnExit: positional<[value: boolean], Result>(),
-  /** Obsolete; accepted and ignored. */
+  /** Obsolete: does nothing. */
   setKeepVtsModelLoadedOnExit: positional<[value: boolean], Result>(),
   setPlainTextureFiles: positional<[value: boolean], Result>(),
   setRuntimeAutostart: oneRecord<RuntimeAutostartRequest, RuntimeAutostartAnswer>(),
   getRuntimeAutostart: positional<[], RuntimeAutostartAnswer>(),
   openExternal: positional<[url: string], Result>(),
-  /** Where the file lies that the user has put into a file input of the page; empty without one, or without a place. */
+  /** Answers the path of the file that the user chose in a file input of the page. Empty if there is none. */
   chosenFilePath: positional<[selector: string], string>(),
-  /** Ends the command of the event `exclusive-command`; its caller then hears `cancelled`. */
+  /** Ends the command that the event `exclusive-command` has named. The caller of that command gets `cancelled`. */
   endExclusiveCommand: positional<[id: number], Result>(),
 }

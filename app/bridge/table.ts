@@ -13,7 +13,7 @@ import { updateRequests } from './update.ts'
 import { vtsFolderRequests } from './vts-folder.ts'
 import { webViewRequests } from './web-views.ts'
 
-/** Every request from the page to the main process. Both sides are made from this table. */
+/** All requests from the page to the main process. `page.ts` and `host.ts` are built from this table. */
 export const requests = {
   ...modelRequests,
   ...vtsFolderRequests,
@@ -38,7 +38,7 @@ export type AnswerTo<Name extends RequestName> = AnswerOf<Requests[Name]>
 export type LauncherBridge = { readonly [Name in RequestName]: Operation<Requests[Name]> } & Listeners
 
 export interface Listeners {
-  /** Gives a handle for `offProgress`. */
+  /** Returns a handle for `offProgress`. */
   onProgress(listener: (progress: LauncherEvents['progress']) => void): number
   offProgress(handle?: number): void
   onBackendLog(listener: (text: LauncherEvents['backend-log']) => void): void
@@ -46,6 +46,7 @@ export interface Listeners {
   onExclusiveCommand(listener: (command: LauncherEvents['exclusive-command']) => void): void
   onWebView(listener: (news: LauncherEvents['web-view']) => void): void
   onVtsChange(listener: (change: LauncherEvents['vts-change']) => void): void
-  /** Gives a function that removes the listener. */
+  onBackgroundChange(listener: (name: LauncherEvents['background-change']) => void): void
+  /** Returns a function that removes the listener. */
   onV1DownloadProgress(listener: (progress: LauncherEvents['v1-download-progress']) => void): () => void
 }

@@ -1,13 +1,13 @@
 /**
- * A bundle's files come first, and what uses them afterwards. Until both are there the settings file names the import under
- * this key, so that the next start can bring to an end what this one was kept from.
+ * Storage key of an import that has begun. First the bundle's files are installed, then the cards that use them. If the
+ * launcher ends in between, its next start reads this record and completes the import.
  */
 export const unfinishedImportKey = 'cp_unfinished_import'
 
 export interface UnfinishedImport {
   readonly bundlePath: string
-  /** As the place that it was chosen at takes them, the most likely one first. */
+  /** Bundle types that the user could choose at that point, the most likely one first. */
   readonly types: readonly string[]
-  /** Empty for what belongs to no single tab. */
+  /** Empty if the bundle doesn't belong to a single tab. */
   readonly tabId: string
 }

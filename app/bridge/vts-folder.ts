@@ -5,8 +5,8 @@ export type VtsPathValidation =
   | { readonly valid: false; readonly cancelled?: true; readonly error?: string }
 
 export const vtsFolderRequests = {
-  /** Looks for VTube Studio when the folder is not it, and asks the user. */
+  /** Looks for VTube Studio if the folder doesn't contain it, and asks the user if it isn't found. */
   validateAndFixVtsPath: positional<[currentPath: string | null, globalEdition: boolean], VtsPathValidation>(),
-  /** Null when the user cancelled. */
+  /** Answers null when the user cancelled. */
   selectVtsDir: positional<[globalEdition: boolean], string | null>(),
 }

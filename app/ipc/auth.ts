@@ -1,5 +1,5 @@
-import { stat } from 'node:fs/promises'
 import type { CommandName } from '../../backend/commands/index.ts'
+import { statIfThere } from '../../platform/files.ts'
 import type { AuthRecord, StreamerCheck, StreamerContext } from '../../shared/letters.ts'
 import { type Answer, errorText, type Result } from '../../shared/results.ts'
 import { registerHandlers } from '../bridge/host.ts'
@@ -49,7 +49,7 @@ function ask<Reply extends Result>(command: CommandName, args: BackendArguments)
   return orRefusal(command, () => askBackend<Reply>(command, { vts: state.currentVtsRoot || null, ...args }), {})
 }
 
-/** A check that cannot be made never stands in the user's way. */
+/** Checks a streamer ID. A failed check never blocks the user. */
 async function verifyStreamer(streamerId: string, context?: StreamerContext): Promise<StreamerCheck> {
   try {
     const { license_id, order_id, character_name, character, platform } = context ?? {}
@@ -63,11 +63,11 @@ async function verifyStreamer(streamerId: string, context?: StreamerContext): Pr
   }
 }
 
-/** The system would run a program that it is asked to open. */
+/** Opens a folder, but no file: Windows would run a program that it is asked to open. */
 async function openFolder(folder: string): Promise<Answer> {
-  const found = await stat(folder).catch(() => null)
-  if (!found?.isDirectory()) return { success: false, error: `文件夹不存在: ${folder}` }
   try {
+    const found = await statIfThere(folder)
+    if (!found?.isDirectory()) return { success: false, error: `文件夹不存在: ${folder}` }
     await state.shell?.openPath(folder)
     return { success: true }
   } catch {

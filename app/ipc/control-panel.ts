@@ -1,4 +1,4 @@
-import type { Failure } from '../../backend/vts/action.ts'
+import type { Failure } from '../../backend/failures.ts'
 import { delay } from '../../shared/async/time-limit.ts'
 import { isRecord } from '../../shared/records.ts'
 import type { Answer } from '../../shared/results.ts'
@@ -14,7 +14,6 @@ import { modelMove } from '../bridge/panel/stage.ts'
 import type { Handlers } from '../bridge/request.ts'
 import {
   handlersByRoute,
-  invoke,
   liveMove,
   liveVts,
   liveVtsRetry,
@@ -31,7 +30,7 @@ export function register(): void {
   registerHandlers(controlPanelRequests, { ...handlersByRoute(controlPanelRequests), ...ownHandlers })
 }
 
-/** Most requests are answered as their row says; these need more. */
+/** Handlers for requests that need more than their row in `app/bridge` describes. */
 const ownHandlers: Handlers<Unrouted<ControlPanelRequests>> = {
   cpLoadModel: loadModelResilient,
 
@@ -52,10 +51,8 @@ const ownHandlers: Handlers<Unrouted<ControlPanelRequests>> = {
       : liveVts('move_model', modelMove(move)),
   cpPrepareItemScene: prepareItemScene,
 
-  cpGetModelConfigReloadStatus: wishes =>
-    liveVtsWithLocalFallback('get_model_config_reload_status', 'cp-get-model-config-reload-status', wishes),
-  cpCoListWindows: () => invoke('cp-co-list-windows'),
-  cpCoListDisplays: () => invoke('cp-co-list-displays'),
+  cpGetModelConfigReloadStatus: changes =>
+    liveVtsWithLocalFallback('get_model_config_reload_status', 'cp-get-model-config-reload-status', changes),
 
   cpImportAssets: importAssets,
   cpInstallBundleAssets: installBundleAssets,
@@ -66,27 +63,27 @@ const ownHandlers: Handlers<Unrouted<ControlPanelRequests>> = {
   cpPlayableFile: playableFile,
 }
 
-/** A load whose answer got lost may still have worked: the model that VTube Studio shows decides. */
+/** Loads a model. If the answer gets lost, the load counts as successful when VTube Studio shows that model. */
 async function loadModelResilient(modelId: string): Promise<Answer<LoadedModel>> {
   const retry = { attempts: 2, delayMs: 650, isFinal: isRefusal }
   const load = await liveVtsRetry<LoadedModel>('load_model', { model_id: modelId ?? '' }, retry)
   if (load.success) return load
   const isSilent = !isRefusal(load)
   if (isSilent) await delay(900)
-  const patience = { attempts: isSilent ? 3 : 1, delayMs: 500 }
-  const current = await liveVtsRetry<LoadedModel>('get_current_model', {}, patience)
+  const lookupRetry = { attempts: isSilent ? 3 : 1, delayMs: 500 }
+  const current = await liveVtsRetry<LoadedModel>('get_current_model', {}, lookupRetry)
   if (!current.success || !modelId || current.model.modelID !== modelId) return load
   return { success: true, recovered: true, modelID: modelId, model: current.model, previousError: load.error ?? '' }
 }
 
-/** VTube Studio itself has said no, and the user can do something about it. */
+/** True when VTube Studio itself has refused a request, so that a retry won't help. */
 function isRefusal({ data }: Failure): boolean {
   return isRecord(data) && typeof data.errorID === 'number'
 }
 
-/** The bridge gives itself 24 s to show or take back a scene; its answer comes as it is. */
-async function prepareItemScene(wish: object): Promise<Answer<PreparedItemScene>> {
-  const request = vtsLiveBridge.call('prepare_item_scene', { ...wish, ...withVtsArg() })
+/** Shows or undoes an item scene. The live bridge itself ends this after 24 s. */
+async function prepareItemScene(scene: object): Promise<Answer<PreparedItemScene>> {
+  const request = vtsLiveBridge.call('prepare_item_scene', { ...scene, ...withVtsArg() })
   const answer = await bridge<PreparedItemScene>(request)
   if (isRecord(answer)) return answer
   return {
@@ -96,7 +93,7 @@ async function prepareItemScene(wish: object): Promise<Answer<PreparedItemScene>
   }
 }
 
-/** Fast moves go out as the newest position only. */
+/** True for moves during a drag: only the newest position is sent to VTube Studio. */
 function isLiveMove(move: { readonly live?: boolean; readonly fast?: boolean }): boolean {
   return move.live === true || move.fast === true
 }

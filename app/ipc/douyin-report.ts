@@ -1,5 +1,5 @@
 import path from 'node:path'
-import { choosable } from '../../shared/media-files.ts'
+import { selectableExtensions } from '../../shared/media-files.ts'
 import { errorText, failure, type Result } from '../../shared/results.ts'
 import { filingRequests } from '../bridge/filing.ts'
 import { registerHandlers } from '../bridge/host.ts'
@@ -9,7 +9,7 @@ import { resolveReportContents } from '../lib/filing/filing-view.ts'
 import { readHistory, recordReport } from '../lib/filing/history.ts'
 import { resolveReportImages, validateImageFile } from '../lib/filing/letter-images.ts'
 import { logReport } from '../lib/filing/log-report.ts'
-import { probeReportPage, readLoginState } from '../lib/filing/page-state.ts'
+import { findLoginCookies, probeReportPage } from '../lib/filing/page-state.ts'
 import { checkCommitment, clickSubmit, highlightSubmit } from '../lib/filing/submission.ts'
 import { uploadImages } from '../lib/filing/upload.ts'
 import { isAllowedReportUrl, navigationRules } from '../lib/report-navigation.ts'
@@ -89,12 +89,12 @@ export function register(): void {
 
 interface Step<Reply> {
   readonly act: () => Promise<Reply>
-  /** What the log says about the answer; nothing for one that is not worth it. */
+  /** Returns what to log about the answer. An empty list logs nothing. */
   readonly done: (reply: Reply) => readonly unknown[]
   readonly failed: string
 }
 
-/** Never rejects. */
+/** Runs a step and logs its outcome. Never rejects: an error becomes a failure record. */
 async function logged<Reply extends Result>({ act, done, failed }: Step<Reply>) {
   try {
     const reply = await act()
@@ -110,7 +110,7 @@ async function logged<Reply extends Result>({ act, done, failed }: Step<Reply>) 
 async function pickImages() {
   const chosen = await state.shell?.dialogs.chooseFiles({
     title: '选择要上传的形象素材（.png / .jpg，单张不超过 5MB）',
-    filters: [{ name: '图片', extensions: choosable.photos }],
+    filters: [{ name: '图片', extensions: selectableExtensions.photos }],
     several: true,
   })
   if (!chosen?.length) return { success: false, canceled: true, error: '已取消选择' } as const
@@ -126,11 +126,11 @@ async function openGuide(): Promise<Result> {
   return { success: true }
 }
 
-/** Whoever was signed in before must not get the next letter. */
+/** Signs the user out of the filing site. Fails if cookies are left: the old account would get the next letter. */
 async function logoutReportSession(webContentsId: number) {
   const filing = resolveReportContents(webContentsId, isAllowedReportUrl)
   await filing.view.clearCookies()
-  if ((await readLoginState(filing)).length > 0) throw new Error('登录信息没有清除，请重试')
+  if ((await findLoginCookies(filing)).length > 0) throw new Error('登录信息没有清除，请重试')
   filing.view.reload()
   return { success: true } as const
 }

@@ -5,7 +5,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { makeSampleModels } from '../../simulators/models/index.ts'
 import { type SimulatedVts, startSimulatedVts } from '../../simulators/vts/index.ts'
 
-/** Requests of the page, answered by the real backend program. */
+/** Sends requests of the page to the real backend program. */
 
 const data = mkdtempSync(path.join(os.tmpdir(), 'launch-'))
 let vts: SimulatedVts
@@ -14,7 +14,6 @@ let host: typeof import('../bridge/host.ts')
 
 beforeAll(async () => {
   vi.stubEnv('APPDATA', data)
-  for (const method of ['log', 'info', 'warn', 'error'] as const) vi.spyOn(console, method).mockImplementation(() => {})
   vts = await startSimulatedVts({ settings: { modelLoadPause: 0, modelLoadTime: 20 } })
   await makeSampleModels(vts.folder)
   shared = await import('../lib/shared.ts')

@@ -9,7 +9,6 @@ beforeAll(async () => {
   vi.stubEnv('LAUNCHER_BACKEND', script.program)
   vi.stubEnv('SCRIPT_FOLDER', script.folder)
   vi.stubEnv('LAUNCHER_USER_DATA', `${script.folder}/user`)
-  for (const method of ['log', 'info', 'warn', 'error'] as const) vi.spyOn(console, method).mockImplementation(() => {})
   shared = await import('../lib/shared.ts')
   host = await import('../bridge/host.ts')
   ;(await import('./models.ts')).register()

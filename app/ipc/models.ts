@@ -1,6 +1,5 @@
-import { existsSync } from 'node:fs'
-import { lstat } from 'node:fs/promises'
 import path from 'node:path'
+import { lstatIfReadable, statIfThere } from '../../platform/files.ts'
 import { SingleFlight } from '../../shared/async/single-flight.ts'
 import { textOf, type UnknownRecord } from '../../shared/records.ts'
 import { type AnyAnswer, failure } from '../../shared/results.ts'
@@ -8,7 +7,8 @@ import { registerHandlers } from '../bridge/host.ts'
 import { type ModelCatalogEntry, modelRequests } from '../bridge/models.ts'
 import { type Switches, switches } from '../lib/backend-process.ts'
 import { openDokanAppsSettings, repairMissingDokan } from '../lib/dokan-repair.ts'
-import { withPictureAddresses } from '../lib/pictures.ts'
+import { withImageAddresses } from '../lib/image-addresses.ts'
+import { pageLanguage } from '../lib/page-language.ts'
 import { type BackendArguments, callPython, withVtsArg } from '../lib/python-bridge.ts'
 import { Registry } from '../lib/registry.ts'
 import { waitForRuntimeStop } from '../lib/runtime-stop-coordinator.ts'
@@ -18,7 +18,7 @@ import {
   finishRuntimeStopAction,
   recoverRuntimeWatchdogAfterFailedStop,
   runtimeStopBackendArgs,
-  underRuntimeWatchdog,
+  withRuntimeWatchdog,
 } from '../lib/runtime-watchdog.ts'
 import { log, state } from '../lib/shared.ts'
 import { checkVtsRunning } from '../lib/vts-check.ts'
@@ -27,8 +27,8 @@ import { confirmOldModelsAndRetry } from './old-models.ts'
 
 const launchAllFlow = new SingleFlight<AnyAnswer>()
 
-/** An update has just taken the runtime down, and its installer replaces the programs: nothing may come up again. */
-const bringUp: typeof callPython = async (...call) => (state.isUpdating ? beingUpdated : callPython(...call))
+/** Calls the backend, except during an update: the installer is replacing the programs, so no runtime may start. */
+const callUnlessUpdating: typeof callPython = async (...call) => (state.isUpdating ? beingUpdated : callPython(...call))
 
 const beingUpdated = {
   success: false,
@@ -56,8 +56,8 @@ export function register(): void {
 
     ensureVtsReady: (vtsRoot, useSteam, globalEdition, keepsOpen) =>
       runtimeAction(vtsRoot, globalEdition, { probeRuntimeOnSuccess: true }, context =>
-        bringUp('ensure-vts-ready', {
-          ...placeOf(context),
+        callUnlessUpdating('ensure-vts-ready', {
+          ...locationOf(context),
           ...switches({ use_steam: useSteam }),
           ...editionOf(context),
           ...switches({ keep_vts_open: keepsOpen }),
@@ -83,11 +83,11 @@ export function register(): void {
       ),
     loadModelViaApi: (productName, vtsRoot, globalEdition) =>
       runtimeAction(vtsRoot, globalEdition, {}, context =>
-        askAlone('load-model', { ...placeOf(context), product: productName, ...editionOf(context) }),
+        askExclusively('load-model', { ...locationOf(context), product: productName, ...editionOf(context) }),
       ),
     launchModel: (datPath, vtsRoot, globalEdition) =>
       runtimeAction(vtsRoot, globalEdition, {}, context =>
-        askAlone('launch', { ...placeOf(context), dat: datPath, ...editionOf(context), ...textureSwitch() }),
+        askExclusively('launch', { ...locationOf(context), dat: datPath, ...editionOf(context), ...textureSwitch() }),
       ),
 
     stopModel: (vtsRoot, globalEdition) => stopAction('stop', vtsRoot, globalEdition),
@@ -106,7 +106,7 @@ export function register(): void {
 async function detectVts(): Promise<AnyAnswer> {
   if (state.currentVtsRoot) return { success: true, vts_root: state.currentVtsRoot, method: 'command_line' }
   const saved = Registry.getVtsPath()
-  if (saved && existsSync(path.join(saved, 'VTube Studio.exe'))) {
+  if (saved && (await statIfThere(path.join(saved, 'VTube Studio.exe')))) {
     state.currentVtsRoot = saved
     return { success: true, vts_root: saved, method: 'registry' }
   }
@@ -115,15 +115,20 @@ async function detectVts(): Promise<AnyAnswer> {
   return result
 }
 
-/** Rejects with the reason: an empty list would say that there are no models. */
+/**
+ * Lists the models. Throws with a reason in the user's language, since an empty list would mean that there are none.
+ */
 async function scanModelCatalog(vtsRoot: string, globalEdition: boolean): Promise<readonly ModelCatalogEntry[]> {
   rememberFolder(vtsRoot)
   const args = { ...withVtsArg(), ...switches({ global_edition: globalEdition }) }
   const result = await orFailure(callPython('scan-catalog', args))
   const list = Array.isArray(result) ? result : result.data
-  if (result.success !== false) return Array.isArray(list) ? withPictureAddresses(list) : []
+  if (result.success !== false) return Array.isArray(list) ? withImageAddresses(list) : []
   log().error('[scan-catalog]', result.error)
-  throw new Error(result.error)
+  const both = textOf(result.error)
+  const en = textOf(result.error_en) || both
+  const reason = { zh: both.replace(` (${en})`, ''), en, ja: textOf(result.error_ja) || en }
+  throw new Error(reason[pageLanguage(globalEdition)])
 }
 
 /** Runs an action that can create or change the runtime. */
@@ -134,10 +139,10 @@ function runtimeAction(
   run: (context: ActionContext) => Promise<AnyAnswer>,
 ): Promise<AnyAnswer> {
   rememberFolder(vtsRoot)
-  return orFailure(underRuntimeWatchdog(vtsRoot, globalEdition === true, watchdog, run))
+  return orFailure(withRuntimeWatchdog(vtsRoot, globalEdition === true, watchdog, run))
 }
 
-/** Runs an action that takes the runtime down; everything that names the runtime is fixed before it waits. */
+/** Runs an action that stops the runtime. Records the runtime before it waits for anything. */
 async function stopAction(
   command: 'stop' | 'reset' | 'restore-previous' | 'reset-model',
   vtsRoot: string,
@@ -161,19 +166,19 @@ function startRuntime(
   modes: Switches,
   gate: { readonly resume?: boolean },
 ): Promise<AnyAnswer> {
-  const args = { ...placeOf(context), ...editionOf(context), ...switches(modes), ...textureSwitch() }
+  const args = { ...locationOf(context), ...editionOf(context), ...switches(modes), ...textureSwitch() }
   return vtsLiveBridge.runExclusiveOneShot(
     () =>
       confirmOldModelsAndRetry(context.globalEdition, confirmed =>
-        bringUp(command, { ...args, ...switches({ confirm_cleanup: confirmed }) }),
+        callUnlessUpdating(command, { ...args, ...switches({ confirm_cleanup: confirmed }) }),
       ),
     gate,
   )
 }
 
-/** Commands that load a model have VTube Studio to themselves. */
-function askAlone(command: 'load-model' | 'launch', args: BackendArguments): Promise<AnyAnswer> {
-  return vtsLiveBridge.runExclusiveOneShot(() => bringUp(command, args))
+/** Runs a command that loads a model while no other command uses VTube Studio. */
+function askExclusively(command: 'load-model' | 'launch', args: BackendArguments): Promise<AnyAnswer> {
+  return vtsLiveBridge.runExclusiveOneShot(() => callUnlessUpdating(command, args))
 }
 
 async function orFailure(answer: Promise<AnyAnswer>, more: UnknownRecord = {}): Promise<AnyAnswer> {
@@ -188,7 +193,7 @@ function rememberFolder(vtsRoot: string): void {
   if (vtsRoot) state.currentVtsRoot = vtsRoot
 }
 
-function placeOf(context: ActionContext): BackendArguments {
+function locationOf(context: ActionContext): BackendArguments {
   return { vts: context.vtsRoot || state.currentVtsRoot, mount: context.mountLetter }
 }
 
@@ -204,7 +209,7 @@ async function findV1Launcher(vtsRoot: string): Promise<AnyAnswer> {
   if (!vtsRoot) return { success: false, exists: false }
   for (const name of ['Kestrow.exe', 'launcher.exe']) {
     const file = path.resolve(vtsRoot, name)
-    const found = await lstat(file).catch(() => null)
+    const found = await lstatIfReadable(file)
     if (found?.isFile()) return { success: true, exists: true, path: file }
   }
   return { success: true, exists: false }

@@ -9,20 +9,21 @@ import type { AnswerTo } from '../bridge/table.ts'
 import { startFolderFor, storeFolderIn } from '../lib/preset-store-folder.ts'
 import { withOptsJson } from '../lib/python-bridge.ts'
 import { readReleases } from '../lib/release-list.ts'
-import { askBackend } from '../lib/service-answer.ts'
+import { askBackend, askOrReject, handlersByCommand } from '../lib/service-answer.ts'
 import { isPackaged, state } from '../lib/shared.ts'
-import { untilStopped } from '../lib/stoppable-transfer.ts'
+import { runStoppable } from '../lib/stoppable-transfer.ts'
 import { allowedFileName } from './control-panel-files.ts'
 
 const packageFilter = [{ name: 'Live Preset Package', extensions: ['zip'] }]
 const cancelled = { success: false, cancelled: true } as const
 
-/** The page has a second object in the control panel: both may ask for the same thing at the same moment. */
+/** The page and its control panel can ask for the same download or sync at the same moment. They share one. */
 const downloads = new SingleFlightByKey<AnswerTo<'officialRemotePackageDownload'>>()
 const syncs = new SingleFlightByKey<AnswerTo<'officialRemoteSync'>>()
 
 export function register(): void {
   registerHandlers(livePresetRequests, {
+    ...handlersByCommand(livePresetRequests, askOrReject),
     async officialPackageImport(payload) {
       const { packagePath, package_path, path: file }: UnknownRecord = { ...payload }
       const given = firstFilledText(packagePath, package_path, file)
@@ -31,23 +32,13 @@ export function register(): void {
       return chosen ? ask('official-package-import', { ...payload, packagePath: chosen }) : cancelled
     },
     officialPackageExport: exportPackage,
-    officialPackageList: () => ask('official-package-list'),
-    officialPackageClear: () => ask('official-package-clear'),
-
-    officialStorageInfo: () => ask('official-storage-info'),
     officialStorageChoose: ({ title }) => chooseStorage(textOf(title)),
 
-    officialRemoteCatalog: request => ask('official-remote-catalog', request),
     officialRemoteSync: request => syncs.run(remoteSyncFlightKey(request), () => ask('official-remote-sync', request)),
-    officialRemotePrune: request => ask('official-remote-prune', request),
     officialRemotePackageDownload: request =>
       downloads.run(remotePackageDownloadFlightKey({ ...request }), () =>
         ask('official-remote-package-download', request),
       ),
-
-    officialLivePresetList: () => ask('official-live-preset-list'),
-    officialLivePresetDetail: request => ask('official-live-preset-detail', request),
-    officialLivePresetWorkflow: request => ask('official-live-preset-workflow', request),
     officialReleaseList: async ({ address }) => ({ success: true, releases: await readReleases(textOf(address)) }),
   })
 }
@@ -59,7 +50,7 @@ async function exportPackage(payload: PackageExportRequest): Promise<AnswerTo<'o
     filters: packageFilter,
   })
   if (!outputPath) return cancelled
-  return untilStopped(() => ask('official-package-export', { ...payload, outputPath }))
+  return runStoppable(() => ask('official-package-export', { ...payload, outputPath }))
 }
 
 async function chooseStorage(title: string): Promise<Answer<StoragePlace>> {
@@ -84,7 +75,7 @@ export function remotePackageDownloadFlightKey(payload: UnknownRecord): string {
   return ['download', id, firstFilledText(offer.version), hash, address].join(':')
 }
 
-/** Failures of the call itself go on to the page. */
+/** Rejects when the backend command itself fails. */
 function ask<Members extends object>(command: CommandName, payload?: object): Promise<Answer<Members>> {
   return askBackend(command, payload ? withOptsJson(payload) : {}, { reasonIn: ['error', 'message'] })
 }

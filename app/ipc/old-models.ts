@@ -4,7 +4,10 @@ import type { Text } from '../../shared/text.ts'
 import { pageLanguage } from '../lib/page-language.ts'
 import { state } from '../lib/shared.ts'
 
-/** Models of the previous launcher stand in the way: asks the user, then runs the same command with their consent. */
+/**
+ * Runs a command. If models of the launcher's first version are in the way, asks the user to delete them, and runs it
+ * again.
+ */
 export async function confirmOldModelsAndRetry(
   globalEdition: boolean,
   run: (confirmed: boolean) => Promise<AnyAnswer>,
@@ -33,28 +36,28 @@ const texts = {
   zh: {
     title: '检测到旧版本模型配置',
     found: '检测到以下 V1 启动器模型配置：',
-    why: 'V1 与 V2 的模型投影不兼容，需要先清理这些旧文件才能正常使用 V2。',
+    why: 'V1 与 V2 不兼容，需要先清理 V1 的这些文件才能正常使用 V2。',
     question: 'V1 中的快捷键、贴图和其他模型设置无法自动迁移。是否清理 V1 配置并继续启动？',
-    detail: '清理后将恢复为 DAT 中的初始模型设置，原 V1 设置需要重新配置。',
+    detail: '清理后，这些模型会回到最初的样子，您在 V1 中的设置需要重新配置。',
     buttons: ['是', '否'],
     andMore: (shown: string, count: number) => `${shown} 等${count}个模型`,
   },
   en: {
     title: 'Old Model Configuration Detected',
     found: 'Detected V1 launcher model configurations:',
-    why: 'V1 and V2 model projections are not compatible. These old files must be cleaned before V2 can load the models correctly.',
+    why: 'V1 and V2 are not compatible. These files of V1 must be removed before V2 can load the models correctly.',
     question:
       'V1 model settings cannot be migrated automatically. Do you want to clean the V1 configurations and continue?',
-    detail: 'After cleanup, the affected models will use their original DAT settings and must be customized again.',
+    detail: 'Afterwards these models are as they came, and what you have set up in V1 must be set up again.',
     buttons: ['Yes', 'No'],
     andMore: (shown: string, count: number) => `${shown} and ${count - 3} more`,
   },
   ja: {
     title: '以前のモデル設定が見つかりました',
     found: 'V1 ランチャーのモデル設定が見つかりました：',
-    why: 'V1 と V2 のモデルの表示方式には互換性がありません。V2 でモデルを正しく使うには、先に古いファイルを整理する必要があります。',
+    why: 'V1 と V2 には互換性がありません。V2 でモデルを正しく使うには、先に古いファイルを整理する必要があります。',
     question: 'V1 のショートカットやテクスチャなどの設定は自動で引き継げません。V1 の設定を整理して続けますか？',
-    detail: '整理すると、対象のモデルは DAT の初期設定に戻り、もう一度設定する必要があります。',
+    detail: '整理すると、対象のモデルは入手したときの状態に戻り、もう一度設定する必要があります。',
     buttons: ['はい', 'いいえ'],
     andMore: (shown: string, count: number) => `${shown} など ${count} 個のモデル`,
   },

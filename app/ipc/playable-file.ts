@@ -6,7 +6,10 @@ import { type Answer, failure } from '../../shared/results.ts'
 import { invoke } from '../lib/panel-routes.ts'
 import { state } from '../lib/shared.ts'
 
-/** Workflows name their music by the addresses of the files, which the page itself cannot open. */
+/**
+ * Returns an address under which the page can play a music file. Workflows store file addresses, which the page can't
+ * open.
+ */
 export async function playableFile(fileAddress: string): Promise<Answer<{ readonly address: string }>> {
   try {
     const file = fileURLToPath(fileAddress)
@@ -18,7 +21,9 @@ export async function playableFile(fileAddress: string): Promise<Answer<{ readon
   }
 }
 
-/** He may have VTube Studio, or the live presets, on a server of his own. */
+/**
+ * True for files in the VTube Studio folder or the live-preset folder. Users may keep both on a server of their own.
+ */
 async function isWhereUserKeepsFiles(file: string): Promise<boolean> {
   const store = await invoke<StoragePlace>('official-storage-info')
   const folders = [state.currentVtsRoot, store.success && store.storageRoot]

@@ -11,7 +11,6 @@ beforeAll(async () => {
   vi.stubEnv('SCRIPT_FOLDER', script.folder)
   vi.stubEnv('LAUNCHER_USER_DATA', `${script.folder}/user`)
   vi.stubEnv('APPDATA', `${script.folder}/data`)
-  for (const method of ['log', 'info', 'warn', 'error'] as const) vi.spyOn(console, method).mockImplementation(() => {})
   shared = await import('../lib/shared.ts')
   host = await import('../bridge/host.ts')
   ;(await import('./system.ts')).register()
@@ -68,7 +67,7 @@ test('a runtime that Windows has brought up gives way to a new drive letter whil
 
 test('the drive letter stays while a launch is under way that has read it already', async () => {
   script.answer({ 'runtime-mount-status': { lines: [{ success: true, active: false }] } })
-  const { underRuntimeWatchdog } = await import('../lib/runtime-watchdog.ts')
+  const { withRuntimeWatchdog: underRuntimeWatchdog } = await import('../lib/runtime-watchdog.ts')
   const launch = Promise.withResolvers<{ success: boolean }>()
   const change = ask('setVirtualDrive', 'X')
   const launched = underRuntimeWatchdog('/VTS', false, {}, () => launch.promise)

@@ -1,5 +1,6 @@
 import { driveExists } from '../../platform/drives.ts'
 import type { ShellWindow } from '../../platform/shell/types.ts'
+import { trimmedText } from '../../shared/records.ts'
 import { type AnyAnswer, errorText, type Result } from '../../shared/results.ts'
 import { settingsKey } from '../../shared/stored-keys.ts'
 import { driveLetter } from '../../shared/virtual-drive.ts'
@@ -13,14 +14,15 @@ import {
 import { switches } from '../lib/backend-process.ts'
 import { openInSystem } from '../lib/external-links.ts'
 import { endExclusiveCommand } from '../lib/live-bridge/exclusive-commands.ts'
-import { pageHasStarted } from '../lib/page-watch.ts'
+import { extendStartTimeout, stopStartTimeout } from '../lib/page-watch.ts'
 import { type BackendArguments, callPython, invokePythonSafe } from '../lib/python-bridge.ts'
 import { Registry } from '../lib/registry.ts'
 import {
   changeSharedRendererState,
+  readNextPanelPortion,
+  readRecordsForPage,
   readSettings,
   readSharedRendererStateKey,
-  readShortRecords,
   resultOfReading,
   writeSharedRendererStateKey,
 } from '../lib/renderer-state.ts'
@@ -34,7 +36,14 @@ const success = { success: true } as const
 export function register(): void {
   registerHandlers(systemRequests, {
     readSharedStateSync: key => readSharedRendererStateKey(key),
-    readSettingsSync: readShortRecords,
+    readSettingsSync() {
+      extendStartTimeout()
+      return readRecordsForPage()
+    },
+    readNextPanelPortion() {
+      extendStartTimeout()
+      return readNextPanelPortion()
+    },
     checkSettings: resultOfReading,
     writeSharedStateSync: (key, value) => ({ success: writeSharedRendererStateKey(key, value) }),
     changeSharedState: changeSharedRendererState,
@@ -84,7 +93,8 @@ export function register(): void {
     getLogPath: () => state.logger?.getLogPath() ?? null,
     getAppVersion: () => appVersion(),
     reportPageStart() {
-      pageHasStarted()
+      stopStartTimeout()
+      state.mainWindow?.watchForHangs()
       return success
     },
 
@@ -112,7 +122,10 @@ function currentDrive(): string {
   return normalizeVirtualDrive(state.launcherSettings.virtualDrive || Registry.getVirtualDrive())
 }
 
-/** The registry's letter is only a copy for the installer; an old one is repaired whenever somebody looks. */
+/**
+ * Copies the drive letter to the registry, where the installer reads it. An older launcher may have left another letter
+ * there.
+ */
 function mirrorDrive(letter: string): boolean {
   const synced = Registry.getVirtualDrive() === letter || Registry.saveVirtualDrive(letter)
   if (!synced) console.warn('[设置] 虚拟盘符注册表镜像同步失败，继续使用共享配置:', letter)
@@ -125,7 +138,7 @@ async function setVirtualDrive(requested: string): Promise<VirtualDriveAnswer> {
   const current = currentDrive()
   if (mount === current) return { ...success, mount, unchanged: true, registrySynced: mirrorDrive(mount) }
 
-  const refusal = await unlessRuntimeStarts(() => refusalToLeave(current), runtimeActive(current))
+  const refusal = await unlessRuntimeStarts(() => reasonToKeepDrive(current), runtimeActive(current))
   if (refusal) return refusal
   if (!Registry.saveVirtualDrive(mount)) return saveFailure
   if (!storeDrive(mount)) return { ...saveFailure, rollbackFailed: !Registry.saveVirtualDrive(current) }
@@ -140,8 +153,11 @@ function driveFailure(code: string, error: string): VirtualDriveAnswer {
   return { success: false, code, error }
 }
 
-/** A running runtime keeps its letter. One that only waits for VTube Studio would do so for ever, and gives way. */
-async function refusalToLeave(current: string): Promise<VirtualDriveAnswer | null> {
+/**
+ * Returns why the drive letter can't change: a running runtime uses it. A runtime that only waits for VTube Studio is
+ * stopped instead.
+ */
+async function reasonToKeepDrive(current: string): Promise<VirtualDriveAnswer | null> {
   const vts = state.currentVtsRoot || Registry.getVtsPath()
   const answer = await invokePythonSafe('runtime-mount-status', { vts, mount: current })
   if (!answer.success) {
@@ -172,7 +188,7 @@ function storeDrive(virtualDrive: string): boolean {
 
 async function setRuntimeAutostart(payload: RuntimeAutostartRequest): Promise<RuntimeAutostartAnswer> {
   const enabled = payload.enabled === true
-  const vts = trimmed(payload.vtsPath || state.currentVtsRoot)
+  const vts = trimmedText(payload.vtsPath || state.currentVtsRoot)
   if (enabled && !vts) return { success: false, error: 'Please select the VTube Studio folder first.' }
   const common: BackendArguments = {
     vts,
@@ -202,9 +218,9 @@ function registerAutostart(common: BackendArguments, payload: RuntimeAutostartRe
     ...common,
     launcher_exe: process.execPath,
     launcher_version: appVersion(),
-    update_api_url: trimmed(payload.updateApiUrl),
-    update_edition: trimmed(payload.edition),
-    update_token: trimmed(payload.updateToken),
+    update_api_url: trimmedText(payload.updateApiUrl),
+    update_edition: trimmedText(payload.edition),
+    update_token: trimmedText(payload.updateToken),
   })
 }
 
@@ -222,11 +238,7 @@ async function autostartAnswer(enabled: boolean, answer: AnyAnswer): Promise<Run
   }
 }
 
-function trimmed(value: unknown): string {
-  return String(value ?? '').trim()
-}
-
-/** Does nothing without a window; a window that closes meanwhile is no fault. */
+/** Does nothing without a window. If the window closes meanwhile, that isn't logged as an error. */
 async function withWindow(act: (window: ShellWindow) => Promise<void>): Promise<Result> {
   const window = state.mainWindow
   if (!window || window.destroyed) return success

@@ -77,7 +77,7 @@ beforeAll(async () => {
   register()
 }, 300_000)
 
-/** Beside the certificate that Windows trusts lies one with our name, of the same number and for the same key. */
+/** Adds a forged certificate beside the trusted one: it has our name, and the same number and key. */
 async function poseAsOurs({ certificate, key }: { readonly certificate: string; readonly key: string }): Promise<void> {
   const openssl = async (...items: readonly string[]) => (await promisify(execFile)('openssl', items)).stdout
   const number = (await openssl('x509', '-in', certificate, '-noout', '-serial')).trim().replace('serial=', '0x')

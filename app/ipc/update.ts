@@ -5,17 +5,17 @@ import { textOf } from '../../shared/records.ts'
 import { errorText, failure } from '../../shared/results.ts'
 import { registerHandlers } from '../bridge/host.ts'
 import { type UpdateDownloadResult, updateRequests, type V1SwitchResult } from '../bridge/update.ts'
-import { toTheEnd, windowClosed } from '../lib/last-works.ts'
 import { pageLanguage } from '../lib/page-language.ts'
+import { finishBeforeQuit, windowClosed } from '../lib/quit-tasks.ts'
 import { log, state } from '../lib/shared.ts'
 import {
   assertUpdateDownloadSpace,
   previousInstallerEstimate,
   UPDATE_TEMP_DISK_SPACE_LOW,
-} from '../lib/update/disk-room.ts'
+} from '../lib/update/disk-space.ts'
 import { downloadInstaller, type Search, sourcesIn } from '../lib/update/installer-download.ts'
 import {
-  UnfitInstaller,
+  InvalidInstaller,
   UPDATE_INSTALLER_FILENAME,
   updateFolder,
   validateDownloadedInstallerPath,
@@ -23,7 +23,11 @@ import {
 } from '../lib/update/installer-file.ts'
 import { launchInstaller, quitForUpdate } from '../lib/update/installer-start.ts'
 import { pruneRuntimeRecoveryBackups } from '../lib/update/recovery-backups.ts'
-import { mayHoldChanges, prepareRuntimeForUpdateVerified, RuntimeNotReleased } from '../lib/update/runtime-handover.ts'
+import {
+  mayHaveUnsavedChanges,
+  prepareRuntimeForUpdateVerified,
+  RuntimeNotReleased,
+} from '../lib/update/runtime-handover.ts'
 import { fetchV1Launcher, switchToV1Launcher } from '../lib/v1-launcher/switch.ts'
 
 export function register(): void {
@@ -32,25 +36,25 @@ export function register(): void {
     error => log().warn('[Update] Recovery retention skipped:', errorText(error)),
   )
   const download = new SingleFlight<UpdateDownloadResult>()
-  let stopping = new AbortController()
+  let abortController = new AbortController()
   const v1Switch = new SingleFlight<V1SwitchResult>()
   registerHandlers(updateRequests, {
-    updateClosesVts: async () => ({ success: true, closesVts: await mayHoldChanges() }),
+    updateClosesVts: async () => ({ success: true, closesVts: await mayHaveUnsavedChanges() }),
     // Two downloads would empty each other's folder.
     downloadUpdate: (addresses, releasePage, globalEdition, version) =>
       download.run(() => {
-        stopping = new AbortController()
-        const signal = AbortSignal.any([stopping.signal, windowClosed])
+        abortController = new AbortController()
+        const signal = AbortSignal.any([abortController.signal, windowClosed])
         const search = { version: textOf(version), language: pageLanguage(globalEdition), signal }
-        return toTheEnd(downloadUpdate(addresses, releasePage, search))
+        return finishBeforeQuit(downloadUpdate(addresses, releasePage, search))
       }),
     async stopUpdateDownload() {
-      stopping.abort()
+      abortController.abort()
       return { success: true }
     },
-    continueUpdateAfterRuntimeBackup: decision => toTheEnd(continueUpdate(decision)),
-    fetchV1Launcher: (vtsRoot, isCN) => v1Switch.run(() => toTheEnd(fetchV1Launcher(vtsRoot, isCN))),
-    switchToV1Launcher: (vtsRoot, isCN) => v1Switch.run(() => toTheEnd(switchToV1Launcher(vtsRoot, isCN))),
+    continueUpdateAfterRuntimeBackup: decision => finishBeforeQuit(continueUpdate(decision)),
+    fetchV1Launcher: (vtsRoot, isCN) => v1Switch.run(() => finishBeforeQuit(fetchV1Launcher(vtsRoot, isCN))),
+    switchToV1Launcher: (vtsRoot, isCN) => v1Switch.run(() => finishBeforeQuit(switchToV1Launcher(vtsRoot, isCN))),
   })
 }
 
@@ -58,7 +62,7 @@ async function downloadUpdate(addresses: unknown, releasePage: unknown, search: 
   const file = path.join(updateFolder(), UPDATE_INSTALLER_FILENAME)
   let isDownloaded = false
   try {
-    await makeRoom()
+    await clearUpdateFolder()
     const size = await downloadInstaller(file, addresses, search)
     isDownloaded = true
     search.signal.throwIfAborted()
@@ -69,22 +73,25 @@ async function downloadUpdate(addresses: unknown, releasePage: unknown, search: 
     if (!(error instanceof RuntimeNotReleased)) {
       await rm(file, { force: true }).catch(() => {})
       if (error === search.signal.reason) return { success: false, cancelled: true }
-      const trouble = isDownloaded || error instanceof UnfitInstaller ? errorText(error) : '所有下载源均失败'
-      return leadToReleasePage(error, trouble, textOf(releasePage).trim() || sourcesIn(addresses)[0]?.address)
+      const reason = isDownloaded || error instanceof InvalidInstaller ? errorText(error) : '所有下载源均失败'
+      return answerAfterFailure(error, reason, textOf(releasePage).trim() || sourcesIn(addresses)[0]?.address)
     }
     const answer = { ...failure(error), ...error.translations }
     if (error.decision) return { ...answer, requiresRuntimeDecision: true, installerPath: file, ...error.decision }
-    // Nobody may install by hand either while the runtime could still hold unsaved changes.
+    // Delete the installer, so that the user can't start it by hand while the runtime may hold unsaved changes.
     await rm(file, { force: true }).catch(() => {})
     return answer
   }
 }
 
-/** The installer replaces the programs of the runtime. `isLossKnown`: the user goes on without his last changes. */
-async function install(file: string, size: number, { isLossKnown = false } = {}): Promise<void> {
+/**
+ * Stops the model runtime, then starts the installer, which replaces the runtime's programs. `isLossAccepted`: the user
+ * has accepted that their last model changes may be lost.
+ */
+async function install(file: string, size: number, { isLossAccepted = false } = {}): Promise<void> {
   try {
     await prepareRuntimeForUpdateVerified().catch(error => {
-      if (!(isLossKnown && error instanceof RuntimeNotReleased && error.decision)) throw error
+      if (!(isLossAccepted && error instanceof RuntimeNotReleased && error.decision)) throw error
     })
     await launchInstaller(file, size)
     quitForUpdate()
@@ -94,7 +101,7 @@ async function install(file: string, size: number, { isLossKnown = false } = {})
   }
 }
 
-async function makeRoom(): Promise<void> {
+async function clearUpdateFolder(): Promise<void> {
   const folder = updateFolder()
   const estimate = await previousInstallerEstimate(folder)
   await rm(folder, { recursive: true, force: true }).catch(error =>
@@ -104,27 +111,27 @@ async function makeRoom(): Promise<void> {
   await assertUpdateDownloadSpace(folder, estimate)
 }
 
-async function leadToReleasePage(error: unknown, trouble: string, wayByHand = ''): Promise<UpdateDownloadResult> {
+async function answerAfterFailure(error: unknown, reason: string, releaseAddress = ''): Promise<UpdateDownloadResult> {
   if ((error as NodeJS.ErrnoException).code === UPDATE_TEMP_DISK_SPACE_LOW) {
     return { ...failure(error), insufficientDiskSpace: true }
   }
-  const page = URL.parse(wayByHand)
+  const page = URL.parse(releaseAddress)
   if (!state.shell || (page?.protocol !== 'http:' && page?.protocol !== 'https:')) return failure(error)
   try {
     await state.shell.openExternal(page.href)
-    return { success: false, openedReleasePage: true, error: `${trouble}，已打开发布页面，请手动下载安装包` }
+    return { success: false, openedReleasePage: true, error: `${reason}，已打开发布页面，请手动下载安装包` }
   } catch {
     return failure(error)
   }
 }
 
-/** The user has read that the last changes may be lost, and goes on. Everything else stays as strict as before. */
+/** Installs the update after the user has accepted that their last model changes may be lost. */
 async function continueUpdate(decision: { readonly installerPath?: string; readonly backupPath?: string }) {
   const backupPath = String(decision.backupPath ?? '')
   try {
     const file = validateDownloadedInstallerPath(decision.installerPath)
     const size = await validateInstallerFile(file)
-    await install(file, size, { isLossKnown: true })
+    await install(file, size, { isLossAccepted: true })
     return { success: true, backupPath }
   } catch (error) {
     return { ...failure(error), ...(error instanceof RuntimeNotReleased ? error.translations : {}), backupPath }

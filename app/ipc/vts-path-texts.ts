@@ -16,7 +16,6 @@ interface VtsFolderTexts {
   runningLines(running: string): string[]
 }
 
-/** Texts of the boxes around the VTube Studio folder. */
 export function vtsFolderTexts(globalEdition: boolean): VtsFolderTexts {
   return { zh: chinese, en: english, ja: japanese }[pageLanguage(globalEdition)]
 }

@@ -8,7 +8,7 @@ import { state } from '../lib/shared.ts'
 import { detectRunningVts, findVtsInSubdirs, isValidVtsPath } from '../lib/vts-utils.ts'
 import { vtsFolderTexts } from './vts-path-texts.ts'
 
-/** It takes a moment until the first dialog is there; a second click must not bring a second one. */
+/** A second click before the first dialog is open must not open another one. */
 const folderChoice = new SingleFlight<string | null>()
 
 export function register(): void {
@@ -34,27 +34,27 @@ async function validateAndFix(current: string, texts: Texts): Promise<VtsPathVal
   state.logger?.info('[validate-vts] 自动查找结果:', found?.folder ?? '', found?.method ?? '')
 
   if (found) {
-    if (await agrees(texts.found, texts.foundLines(current, found.folder))) return taken(found.folder)
-  } else if (!(await agrees(texts.notFound, texts.notFoundLines(current)))) {
+    if (await isAccepted(texts.found, texts.foundLines(current, found.folder))) return acceptFolder(found.folder)
+  } else if (!(await isAccepted(texts.notFound, texts.notFoundLines(current)))) {
     return cancelled
   }
-  return chooseByHand(texts)
+  return chooseManually(texts)
 }
 
-async function chooseByHand(texts: Texts): Promise<VtsPathValidation> {
+async function chooseManually(texts: Texts): Promise<VtsPathValidation> {
   for (let attempt = 1; attempt <= 3; attempt += 1) {
     const chosen = await chooseFolder(texts.manualTitle)
     if (!chosen) return cancelled
     const folder = isValidVtsPath(chosen) ? chosen : await findVtsInSubdirs(chosen)
-    if (folder) return taken(folder)
-    if (!(await agrees(texts.invalid, texts.invalidLines(chosen)))) return cancelled
+    if (folder) return acceptFolder(folder)
+    if (!(await isAccepted(texts.invalid, texts.invalidLines(chosen)))) return cancelled
   }
   return cancelled
 }
 
 const cancelled = { valid: false, cancelled: true } as const
 
-function taken(folder: string): VtsPathValidation {
+function acceptFolder(folder: string): VtsPathValidation {
   state.currentVtsRoot = folder
   Registry.saveVtsPath(folder)
   return { valid: true, path: folder, fixed: true }
@@ -62,14 +62,14 @@ function taken(folder: string): VtsPathValidation {
 
 async function selectFolder(texts: Texts): Promise<string | null> {
   const running = await detectRunningVts()
-  if (running && (await agrees(texts.running, texts.runningLines(running)))) return running
+  if (running && (await isAccepted(texts.running, texts.runningLines(running)))) return running
   const chosen = await chooseFolder(texts.selectTitle)
   if (!chosen || isValidVtsPath(chosen)) return chosen
   return (await findVtsInSubdirs(chosen)) ?? chosen
 }
 
-/** The first button agrees; closing the box counts as the second. */
-async function agrees(box: Box, lines: readonly string[]): Promise<boolean> {
+/** Shows a message box. True when the user presses its first button; closing the box counts as the second. */
+async function isAccepted(box: Box, lines: readonly string[]): Promise<boolean> {
   const answer = await state.shell?.dialogs.showMessage({ ...box, message: lines.join('\n'), cancel: 1 })
   return answer === 0
 }

@@ -1,7 +1,10 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { BackendScript } from '../../e2e/script.ts'
 
-/** What the backend hears of the requests to the maker's services, and what the page hears when it fails. */
+/**
+ * Checks what the backend receives of requests to the maker's web services, and what the page gets when the backend
+ * fails.
+ */
 
 const script = new BackendScript()
 let shared: typeof import('../lib/shared.ts')
@@ -10,7 +13,6 @@ let host: typeof import('../bridge/host.ts')
 beforeAll(async () => {
   vi.stubEnv('LAUNCHER_BACKEND', script.program)
   vi.stubEnv('SCRIPT_FOLDER', script.folder)
-  for (const method of ['log', 'info', 'warn', 'error'] as const) vi.spyOn(console, method).mockImplementation(() => {})
   shared = await import('../lib/shared.ts')
   host = await import('../bridge/host.ts')
   const modules = [import('./account.ts'), import('./shop.ts'), import('./auth.ts'), import('./free-models.ts')]

@@ -5,7 +5,7 @@ import { registerHandlers } from '../bridge/host.ts'
 import { webViewRequests } from '../bridge/web-views.ts'
 import { webViews } from '../lib/web-views.ts'
 
-const pictureLimit = { milliseconds: 2000, error: () => new Error('The page hangs') }
+const screenshotTimeout = { milliseconds: 2000, error: () => new Error('The page hangs') }
 
 export function register(): void {
   registerHandlers(webViewRequests, {
@@ -23,7 +23,7 @@ export function register(): void {
     webViewPlace: (id, place) => act(id, view => view.place(place)),
     webViewPicture: id =>
       answer(async () => {
-        const picture = await withTimeLimit(viewOf(id).picture(), pictureLimit)
+        const picture = await withTimeLimit(viewOf(id).screenshot(), screenshotTimeout)
         return { picture: `data:image/jpeg;base64,${Buffer.from(picture).toString('base64')}` }
       }),
     webViewClick: (id, x, y) =>

@@ -1,12 +1,15 @@
 import { runsAsAdministrator, type ShellWindow } from '../../platform/shell/index.ts'
 import type { Text } from '../../shared/text.ts'
-import { languageOfBoxes } from './diagnostics.ts'
+import { messageBoxLanguage } from './diagnostics.ts'
 import { state } from './shared.ts'
 
-/** Where Windows gives it the rights each time. */
+/**
+ * Warns when the launcher still has administrator rights after `restartAsUser` (`main.ts`): VTube Studio can't see
+ * encrypted models then.
+ */
 export function warnAdministrator(window: ShellWindow): void {
   if (!runsAsAdministrator()) return
-  const language = languageOfBoxes()
+  const language = messageBoxLanguage()
   const box = {
     kind: 'warning',
     title: title[language],

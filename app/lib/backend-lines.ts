@@ -1,41 +1,44 @@
 /**
- * Cuts text into lines as it comes. Only a line feed ends a line: `readline` would also cut at the Unicode separators that
- * may stand inside a JSON text.
+ * Splits a stream of text into lines. Only a line feed ends a line: `readline` would also split at the Unicode
+ * separators that JSON text may contain.
  */
-export class Lines {
-  readonly #longest: number
+export class LineSplitter {
+  readonly #maxLength: number
   readonly #receive: (line: string) => void
-  #begun = ''
+  #partialLine = ''
 
-  /** Of a line that is longer than `longest` only the end arrives. */
-  constructor(longest: number, receive: (line: string) => void) {
-    this.#longest = longest
+  /** A line longer than `maxLength` arrives without its beginning. */
+  constructor(maxLength: number, receive: (line: string) => void) {
+    this.#maxLength = maxLength
     this.#receive = receive
   }
 
   add(text: string): void {
     const [end = '', ...next] = text.split('\n')
-    this.#begun = bounded(this.#begun + end, this.#longest)
+    this.#partialLine = withMaxLength(this.#partialLine + end, this.#maxLength)
     for (const start of next) {
       this.end()
-      this.#begun = start
+      this.#partialLine = start
     }
   }
 
-  /** The last line may lack its line break. */
+  /** Ends the last line of the output, which may lack its line break. */
   end(): void {
-    const line = this.#begun
-    this.#begun = ''
+    const line = this.#partialLine
+    this.#partialLine = ''
     this.#receive(line)
   }
 }
 
-/** Begins a text anew that grows too long. The mark keeps the rest of a line from passing for a whole one. */
-export function bounded(text: string, longest: number): string {
-  return text.length > longest ? '…' : text
+/** Replaces a text that has grown too long with "…", so that the rest of a line can't pass for a complete one. */
+export function withMaxLength(text: string, maxLength: number): string {
+  return text.length > maxLength ? '…' : text
 }
 
-/** Some readers, Node's own among them, also end a line at the Unicode separators, so these travel escaped. */
+/**
+ * Writes a value as one line of JSON. Unicode line separators are escaped, since some readers, such as Node's
+ * `readline`, end a line there.
+ */
 export function jsonLine(value: object): string {
   return `${JSON.stringify(value).replaceAll('\u2028', '\\u2028').replaceAll('\u2029', '\\u2029')}\n`
 }

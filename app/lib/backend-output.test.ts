@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { ProgressMessage } from '../bridge/events.ts'
-import { FloodGate } from './backend-flood.ts'
 import { CommandOutput, extractResult, unwrapped } from './backend-output.ts'
+import { OutputThrottle } from './output-throttle.ts'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
@@ -20,7 +20,7 @@ test('a line without an end takes no memory, and the result behind it is found',
 
 test('of a flood the first ones and then only the newest get through', () => {
   const passed: number[] = []
-  const gate = new FloodGate<number>(item => passed.push(item))
+  const gate = new OutputThrottle<number>(item => passed.push(item))
   for (let item = 0; item < 5000; item += 1) gate.add(item)
   expect(passed).toHaveLength(100)
   vi.advanceTimersByTime(1000)

@@ -2,33 +2,33 @@ import { StringDecoder } from 'node:string_decoder'
 import { isRecord, type UnknownRecord } from '../../shared/records.ts'
 import { isUnifiedResponse } from '../../shared/results.ts'
 import type { ProgressMessage } from '../bridge/events.ts'
-import { FloodGate } from './backend-flood.ts'
-import { bounded, Lines } from './backend-lines.ts'
+import { LineSplitter, withMaxLength } from './backend-lines.ts'
 import { maskText } from './log-masking.ts'
+import { OutputThrottle } from './output-throttle.ts'
 import { sendToPage } from './shared.ts'
 
-/** In characters, and more than any sound command prints. */
-const longestOutput = 64 * 1024 * 1024
-const longestProgress = 64 * 1024
-const longestErrors = 1024 * 1024
+/** Maximum number of characters that are kept of a command's output. No working command prints that much. */
+const maxOutputLength = 64 * 1024 * 1024
+const maxProgressLength = 64 * 1024
+const maxErrorLength = 1024 * 1024
 
-/** Collects what a backend command prints and hands out its progress lines as they arrive. */
+/** Collects the output of a backend command, and passes on its progress lines as they arrive. */
 export class CommandOutput {
   text = ''
   readonly #decoder = new StringDecoder('utf8')
-  readonly #lines: Lines
+  readonly #lines: LineSplitter
 
   constructor(onProgress: (progress: ProgressMessage) => void) {
-    this.#lines = new Lines(longestProgress, line => {
+    this.#lines = new LineSplitter(maxProgressLength, line => {
       const progress = asProgress(line)
       if (progress) onProgress(progress)
     })
   }
 
   add(bytes: Buffer): void {
-    const piece = this.#decoder.write(bytes)
-    this.text = bounded(this.text + piece, longestOutput)
-    this.#lines.add(piece)
+    const chunk = this.#decoder.write(bytes)
+    this.text = withMaxLength(this.text + chunk, maxOutputLength)
+    this.#lines.add(chunk)
   }
 
   end(): void {
@@ -36,32 +36,32 @@ export class CommandOutput {
   }
 }
 
-/** Collects what a backend command says on its error stream, and shows it as it arrives. */
+/** Collects the error output of a backend command, and shows it as it arrives. */
 export class ErrorOutput {
   readonly #decoder = new StringDecoder('utf8')
-  readonly #shown = new FloodGate<string>(text => {
+  readonly #shown = new OutputThrottle<string>(text => {
     console.error(text)
     sendToPage('backend-log', text)
   })
   #text = ''
 
   add(bytes: Buffer): void {
-    const piece = this.#decoder.write(bytes)
-    this.#text = bounded(this.#text + piece, longestErrors)
-    const shown = maskText(piece.trim())
+    const chunk = this.#decoder.write(bytes)
+    this.#text = withMaxLength(this.#text + chunk, maxErrorLength)
+    const shown = maskText(chunk.trim())
     if (shown) this.#shown.add(shown)
   }
 
-  /** Gives the whole text without its secrets. */
+  /** Returns the whole error output, with secrets masked. */
   end(): string {
-    this.#shown.open()
+    this.#shown.flush()
     return maskText(this.#text.trim())
   }
 }
 
 /**
- * The last line of JSON that is no progress message, or the whole output when it is one value over several lines.
- * Throws when it only looks like one.
+ * Returns the last JSON line that is no progress message, or the whole output if it is one value on several lines.
+ * Throws when the output begins like JSON but can't be parsed.
  */
 export function extractResult(output: string): unknown {
   const text = output.trim()
@@ -72,16 +72,16 @@ export function extractResult(output: string): unknown {
     if (value !== undefined && !isProgress(value)) return value
     end = start - 1
   }
-  const whole = startsLikeJson(text) ? JSON.parse(text) : undefined
-  return isProgress(whole) ? undefined : whole
+  const wholeOutput = startsLikeJson(text) ? JSON.parse(text) : undefined
+  return isProgress(wholeOutput) ? undefined : wholeOutput
 }
 
-/** Where the reason of a failure inside `data` may stand. */
+/** Members of an answer's `data` that may hold the reason of a failure. */
 export type ReasonIn = readonly ('error' | 'message')[]
 
 /**
- * The members at the top, where our own backend has them. Others may put them into `data`, or a whole answer of its own.
- * A failure on any level is one.
+ * Moves the members of `data` to the top level, where our own backend has them. Other backends may even put a whole
+ * answer into `data`. The result is a failure if any level is one.
  */
 export function unwrapped(result: unknown, reasonIn: ReasonIn = ['error']): unknown {
   const answer = adaptUnifiedResponse(result)
@@ -109,7 +109,7 @@ function isProgress(value: unknown): value is ProgressMessage {
   return isRecord(value) && value.type === 'progress'
 }
 
-/** An object or a list, else undefined. */
+/** Parses a JSON object or list. Undefined for any other text. */
 function parsed(text: string): unknown {
   if (!startsLikeJson(text)) return undefined
   try {

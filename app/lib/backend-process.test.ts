@@ -6,7 +6,10 @@ import path from 'node:path'
 import { json } from 'node:stream/consumers'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 
-/** The real backend program, called as ours and as one from outside. What it was given shows in what it asks the maker. */
+/**
+ * Runs the real backend program, as our own and as an external one. Its requests to the maker's services show which
+ * arguments it received.
+ */
 
 const data = mkdtempSync(path.join(os.tmpdir(), 'backend-process-'))
 let heard: unknown
@@ -23,7 +26,6 @@ beforeAll(async () => {
   vi.stubEnv('APPDATA', data)
   vi.stubEnv('QUOREL_LETTER_SERVICE', address)
   vi.stubEnv('QUOREL_ACCOUNT_SERVICE', address)
-  for (const method of ['log', 'info', 'warn', 'error'] as const) vi.spyOn(console, method).mockImplementation(() => {})
   bridge = await import('./python-bridge.ts')
   shared = await import('./shared.ts')
 })

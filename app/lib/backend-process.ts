@@ -8,15 +8,15 @@ import { withTimeLimit } from '../../shared/async/time-limit.ts'
 import { argumentsFromInput, type shortCommands } from '../../shared/backend-calls.ts'
 import { errorText } from '../../shared/results.ts'
 import { withRecordFile } from './backend-record-file.ts'
-import { LastingOutput } from './lasting-output.ts'
+import { DetachedOutput } from './detached-output.ts'
 import { CONFIG, log } from './shared.ts'
 
-/** A member without a value is left out. Only the record of `opts_json` is an object. */
+/** Arguments without a value are left out. Only `opts_json` may be an object. */
 export type BackendArguments = Readonly<Record<string, string | number | boolean | object | null | undefined>>
 
 export type Switches = Readonly<Partial<Record<Switch, boolean>>>
 
-/** Of switches only those are sent that are on. A misspelt one does not compile here. */
+/** Returns the switches that are on. A misspelt switch does not compile. */
 export function switches(values: Switches): BackendArguments {
   return Object.fromEntries(Object.entries(values).flatMap(([name, isOn]) => (isOn ? [[name, true]] : [])))
 }
@@ -34,37 +34,40 @@ export interface BackendCall {
 export interface BackendRun {
   readonly onOutput: (bytes: Buffer) => void
   readonly onErrorOutput: (bytes: Buffer) => void
-  /** The process goes on when the launcher ends, and can still write. */
+  /** The process continues when the launcher ends, and can still write its output. */
   readonly outlivesLauncher: boolean
-  /** Ends the process; one that outlives the launcher is only waited for no longer. */
+  /** Ends the process. If it outlives the launcher, only the waiting ends. */
   readonly signal: AbortSignal
 }
 
-/** Runs a backend process to its end and gives its exit code. Fails when it cannot start, or with the signal's reason. */
+/**
+ * Runs a backend process to its end and returns its exit code. Rejects when it can't start, or with the signal's
+ * reason.
+ */
 export function runBackendProcess({ action, args }: BackendCall, run: BackendRun): Promise<number | null> {
   if (!CONFIG.isOwnBackend) {
     return withRecordFile({ action, args }, readable => runProcess(backendCommandLine(action, readable), '', run))
   }
-  // Every program can read a command line, with the passwords in it
+  // Send the arguments on the standard input: they can contain passwords, and every program can read a command line
   return runProcess(backendCommandLine(action, { [argumentsFromInput]: true }), JSON.stringify(args), run)
 }
 
 async function runProcess(line: CommandLine, input: string, run: BackendRun): Promise<number | null> {
-  const lasting = run.outlivesLauncher ? new LastingOutput(run.onOutput, run.onErrorOutput) : null
+  const detachedOutput = run.outlivesLauncher ? new DetachedOutput(run.onOutput, run.onErrorOutput) : null
   try {
-    const child = spawnBackend(line, { detached: lasting !== null, stdio: lasting?.stdio ?? 'pipe' })
+    const child = spawnBackend(line, { detached: detachedOutput !== null, stdio: detachedOutput?.stdio ?? 'pipe' })
     child.stdin?.on('error', () => {})
     child.stdin?.end(input)
     child.stdout?.on('data', run.onOutput)
     child.stderr?.on('data', run.onErrorOutput)
-    if (!lasting) endWithLauncher(child)
+    if (!detachedOutput) endWithLauncher(child)
     return await unlessAborted(child, exitCodeOf(child), run)
   } finally {
-    lasting?.end()
+    detachedOutput?.end()
   }
 }
 
-/** Starts a process that runs on by itself. Gives its id, or nothing when it could not start. */
+/** Starts a backend process that runs on when the launcher ends. Returns its id, or undefined when it can't start. */
 export function startDetachedBackend(line: CommandLine): number | undefined {
   try {
     const child = spawnBackend(line, { detached: true, stdio: 'ignore' })
@@ -108,12 +111,12 @@ function argumentItems(args: BackendArguments): readonly string[] {
 function backendEnvironment(): NodeJS.ProcessEnv {
   const launcher = { LAUNCHER_PROCESS: String(process.pid) }
   const environment: NodeJS.ProcessEnv = { ...process.env, ...launcher, PYTHONIOENCODING: 'utf-8' }
-  // A source tree run starts twice as fast when the runtime keeps what it compiled.
+  // Node's compile cache halves the start time of a backend that runs from the source tree.
   if (!CONFIG.useExeBackend) environment.NODE_COMPILE_CACHE ??= path.join(os.tmpdir(), 'launcher-compile-cache')
   return environment
 }
 
-/** Waits for what the process does. When the signal comes first, the process ends. */
+/** Waits for `outcome`. If the signal aborts first, the process is ended, unless it outlives the launcher. */
 export async function unlessAborted<Outcome>(
   child: ChildProcess,
   outcome: Promise<Outcome>,
@@ -135,7 +138,7 @@ export async function unlessAborted<Outcome>(
   }
 }
 
-/** Ends the process through its own handle only, and waits until it has gone, at most 2 s. */
+/** Ends a child process, and kills it if it is still there after 2 s. */
 export async function endChild(child: ChildProcess): Promise<void> {
   const error = () => new Error('It has not ended in time')
   const end = () => child.kill('SIGKILL')
@@ -146,14 +149,14 @@ export async function endChild(child: ChildProcess): Promise<void> {
 export function exitCodeOf(child: ChildProcess): Promise<number | null> {
   return new Promise((resolve, reject) => {
     child.on('error', error => {
-      // A running process reports here that a signal did not reach it.
+      // A process that has started also reports an error when a signal can't be delivered. That is no failed start.
       if (child.pid === undefined) reject(error)
     })
     child.once('close', resolve)
   })
 }
 
-/** Processes that nobody waits for once the launcher has ended. */
+/** Backend processes that must end with the launcher. */
 const attached = new Set<ChildProcess>()
 
 export function endWithLauncher(child: ChildProcess): void {
@@ -161,7 +164,10 @@ export function endWithLauncher(child: ChildProcess): void {
   child.once('exit', () => attached.delete(child))
 }
 
-/** Windows ends them with the launcher by itself; elsewhere a hanging one would stay for ever. */
+/**
+ * Kills the backend processes that are left. Windows does that itself when the launcher ends; on other systems a
+ * hanging one would stay.
+ */
 export async function endAttachedBackends(): Promise<void> {
   const ended = [...attached].map(child => {
     child.kill('SIGKILL')

@@ -5,10 +5,16 @@ import path from 'node:path'
 import { needsOf } from '../../shared/backend-commands.ts'
 import type { BackendArguments, BackendCall } from './backend-process.ts'
 
-/** A Windows command line ends at 32,767 characters, and each quotation mark of a record takes two of them. */
-const longestInline = 15_000
+/**
+ * Longest JSON text that goes onto the command line. Windows limits the line to 32,767 characters, and each quotation
+ * mark in the JSON takes two.
+ */
+const maxInlineLength = 15_000
 
-/** For a backend from outside: a record that its command line cannot hold lies in a file while the command runs. */
+/**
+ * Puts a record that is too long for the command line into a temporary file while the command runs. Only external
+ * backends need this.
+ */
 export async function withRecordFile<Outcome>(
   { action, args }: BackendCall,
   run: (args: BackendArguments) => Promise<Outcome>,
@@ -16,18 +22,18 @@ export async function withRecordFile<Outcome>(
   const { opts_json: record, ...others } = args
   const { recordFile } = needsOf(action)
   const text = JSON.stringify(record) ?? ''
-  if (text === '' || (!recordFile && text.length <= longestInline)) return run(args)
+  if (text === '' || (!recordFile && text.length <= maxInlineLength)) return run(args)
 
   const hasFolder = recordFile === 'opts_json_file'
   const name = `cp-share-payload-${Date.now()}-${randomBytes(6).toString('hex')}.json`
-  const place = hasFolder
+  const target = hasFolder
     ? await mkdtemp(path.join(os.tmpdir(), 'live2d-official-preset-'))
     : path.join(os.tmpdir(), name)
-  const file = hasFolder ? path.join(place, 'payload.json') : place
+  const file = hasFolder ? path.join(target, 'payload.json') : target
   try {
     await writeFile(file, text, { mode: 0o600 })
     return await run({ ...others, ...(hasFolder ? { opts_json_file: file } : { opts_json: `@${file}` }) })
   } finally {
-    await rm(place, { recursive: true, force: true }).catch(() => {})
+    await rm(target, { recursive: true, force: true }).catch(() => {})
   }
 }

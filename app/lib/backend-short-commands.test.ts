@@ -6,7 +6,7 @@ import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { makeSampleModels } from '../../simulators/models/index.ts'
 import { type SimulatedVts, startSimulatedVts } from '../../simulators/vts/index.ts'
 
-/** The real backend program, as the launcher runs it. */
+/** Runs short commands in the real backend program. */
 
 const started: ChildProcess[] = []
 vi.mock('node:child_process', async original => {
@@ -26,7 +26,6 @@ let short: typeof import('./backend-short-commands.ts')
 
 beforeAll(async () => {
   vi.stubEnv('APPDATA', data)
-  for (const method of ['log', 'info', 'warn', 'error'] as const) vi.spyOn(console, method).mockImplementation(() => {})
   bridge = await import('./python-bridge.ts')
   short = await import('./backend-short-commands.ts')
   vts = await startSimulatedVts({ running: false })
@@ -34,12 +33,12 @@ beforeAll(async () => {
 })
 
 beforeEach(async () => {
-  await short.endLastingBackend()
+  await short.endResidentBackend()
   started.length = 0
 })
 
 afterAll(async () => {
-  await short.endLastingBackend()
+  await short.endResidentBackend()
   await vts.stop()
   rmSync(data, { recursive: true })
 })

@@ -16,36 +16,41 @@ import {
 } from './backend-process.ts'
 import { CONFIG, state } from './shared.ts'
 
-/** In milliseconds. */
-const longestStart = 2000
-/** About as long as a process takes to start. A command that runs longer waits for something. */
-const longestTurn = 150
-const longestRest = 60_000
+const maxStartMs = 2000
+/**
+ * A new process takes about as long to start. When a command runs longer, the commands behind it get processes of their
+ * own.
+ */
+const maxCommandMs = 150
+const maxIdleMs = 60_000
 
-let lasting: LastingBackend | null = null
+let residentBackend: ResidentBackend | null = null
 
-/** Runs a command in the process that stays or in one of its own. Ends as `runBackendProcess` does. */
+/**
+ * Runs a short command in the resident backend process, any other in a process of its own. Returns the exit code, as
+ * `runBackendProcess` does.
+ */
 export async function runBackendCommand(call: BackendCall, run: BackendRun): Promise<number | null> {
   const isEnding = state.isUpdating || state.isQuitting
   if (needsOf(call.action).isShort && CONFIG.isOwnBackend && !isEnding) {
-    lasting ??= new LastingBackend()
-    const exitCode = await lasting.run(call, run)
+    residentBackend ??= new ResidentBackend()
+    const exitCode = await residentBackend.run(call, run)
     if (exitCode !== undefined) return exitCode
-    // Keeps what it has begun to write from running into the next answer
+    // End the partial output of the resident process, so that it doesn't join the next answer
     run.onOutput(Buffer.from('\n'))
   }
   return runBackendProcess(call, run)
 }
 
-/** For whoever replaces or removes the program files. */
-export async function endLastingBackend(): Promise<void> {
-  await lasting?.end()
+/** Ends the resident backend process. Call it before the program files are replaced or removed. */
+export async function endResidentBackend(): Promise<void> {
+  await residentBackend?.end()
 }
 
-class LastingBackend {
+class ResidentBackend {
   readonly #process: ChildProcess
   readonly #hasDied: Promise<undefined>
-  /** Commands that wait for their turn, in their order. */
+  /** Waiting commands, in order. Each is told whether it may run in this process. */
   readonly #queue: ((isTheirTurn: boolean) => void)[] = []
   #state: 'free' | 'busy' | 'waiting with a command' = 'busy'
   #timer: NodeJS.Timeout | undefined
@@ -54,62 +59,65 @@ class LastingBackend {
     this.#process = spawnBackend(backendCommandLine(shortCommands, {}))
     endWithLauncher(this.#process)
     this.#process.stdin?.on('error', () => {})
-    const leave = () => this.#leave()
+    const leave = () => this.#retire()
     this.#hasDied = exitCodeOf(this.#process).then(leave, leave)
-    this.#after(longestStart, () => this.#sendAway())
-    void this.#untilEndMark({ onOutput: () => {}, onErrorOutput: () => {} }).then(() => this.#next())
+    this.#setTimer(maxStartMs, () => this.#redirectQueue())
+    void this.#untilEndMark({ onOutput: () => {}, onErrorOutput: () => {} }).then(() => this.#startNext())
   }
 
-  /** Undefined when the command has to go elsewhere: the process has died, or waits with another one. */
+  /**
+   * Returns the exit code. Undefined when the command needs another process: this one has died, or its current command
+   * takes too long.
+   */
   async run({ action, args }: BackendCall, run: BackendRun): Promise<number | undefined> {
-    if (!(await this.#turn())) return undefined
-    this.#after(longestTurn, () => this.#sendAway())
+    if (!(await this.#waitForTurn())) return undefined
+    this.#setTimer(maxCommandMs, () => this.#redirectQueue())
     try {
       run.signal.throwIfAborted()
       const outcome = Promise.race([this.#untilEndMark(run), this.#hasDied])
       this.#process.stdin?.write(jsonLine({ name: action, args } satisfies ShortCall))
       return await unlessAborted(this.#process, outcome, run)
     } finally {
-      this.#next()
+      this.#startNext()
     }
   }
 
   end(): Promise<void> {
-    this.#leave()
+    this.#retire()
     return endChild(this.#process)
   }
 
-  #turn(): Promise<boolean> {
+  #waitForTurn(): Promise<boolean> {
     if (this.#state === 'busy') return new Promise(resolve => this.#queue.push(resolve))
     const isFree = this.#state === 'free'
     if (isFree) this.#state = 'busy'
     return Promise.resolve(isFree)
   }
 
-  #next(): void {
+  #startNext(): void {
     const next = this.#queue.shift()
     this.#state = next ? 'busy' : 'free'
-    this.#after(longestRest, () => this.end())
+    this.#setTimer(maxIdleMs, () => this.end())
     next?.(true)
   }
 
-  /** Each step of the process's life takes the place of the one before. */
-  #after(milliseconds: number, step: () => void): void {
+  /** Sets the process's one timer, which cancels the previous step. */
+  #setTimer(milliseconds: number, step: () => void): void {
     clearTimeout(this.#timer)
     this.#timer = setTimeout(step, milliseconds).unref()
   }
 
-  #sendAway(): void {
+  #redirectQueue(): void {
     this.#state = 'waiting with a command'
     for (const goElsewhere of this.#queue.splice(0)) goElsewhere(false)
   }
 
-  #leave(): undefined {
-    if (lasting === this) lasting = null
-    this.#sendAway()
+  #retire(): undefined {
+    if (residentBackend === this) residentBackend = null
+    this.#redirectQueue()
   }
 
-  /** The exit code that a process of its own would have had. */
+  /** Returns the exit code that the command would have had in a process of its own. */
   async #untilEndMark({ onOutput, onErrorOutput }: Pick<BackendRun, 'onOutput' | 'onErrorOutput'>): Promise<number> {
     const { stdout, stderr } = this.#process
     const [exitCode] = await Promise.all([untilEndMark(stdout, onOutput), untilEndMark(stderr, onErrorOutput)])
@@ -119,13 +127,13 @@ class LastingBackend {
 
 function untilEndMark(stream: Readable | null, receive: (bytes: Buffer) => void): Promise<number> {
   return new Promise(resolve => {
-    const take = (bytes: Buffer) => {
+    const handleData = (bytes: Buffer) => {
       const end = Math.max(bytes.indexOf(endMarks.done), bytes.indexOf(endMarks.failed))
       receive(end < 0 ? bytes : bytes.subarray(0, end))
       if (end < 0) return
-      stream?.off('data', take)
+      stream?.off('data', handleData)
       resolve(bytes[end] === endMarks.done ? 0 : 1)
     }
-    stream?.on('data', take)
+    stream?.on('data', handleData)
   })
 }

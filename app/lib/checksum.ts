@@ -1,6 +1,6 @@
 import { crc32 } from 'node:zlib'
 
-/** Tells the content of a file from every other one while it passes by. Hundred megabytes take 20 ms. */
+/** Computes the checksum of a file's content while it is written. 100 MB take 20 ms. */
 export class Checksum {
   #length = 0
   #sum = 0
@@ -15,7 +15,7 @@ export class Checksum {
     return `${this.#length}-${this.#sum}`
   }
 
-  *over(parts: Iterable<Uint8Array>): Generator<Uint8Array> {
+  *passThrough(parts: Iterable<Uint8Array>): Generator<Uint8Array> {
     for (const part of parts) {
       this.#add(part)
       yield part

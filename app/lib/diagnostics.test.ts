@@ -15,7 +15,6 @@ beforeEach(() => {
   vi.stubEnv('HOME', home)
   vi.stubEnv('USERPROFILE', home)
   vi.stubEnv('LAUNCHER_BACKEND', '/missing/backend.ts')
-  vi.spyOn(console, 'error').mockImplementation(() => {})
 })
 
 test('an uncaught exception leaves a crash log and tells the user what is missing', async () => {
@@ -48,10 +47,10 @@ test.each([
 })
 
 test('what its user can do something about is told in the language of the box', async () => {
-  const { lockTroubles } = await import('../../platform/shell/instance-lock.ts')
-  const { browserTroubles } = await import('../../platform/shell/find-browser.ts')
+  const { lockProblems } = await import('../../platform/shell/instance-lock.ts')
+  const { browserProblems } = await import('../../platform/shell/find-browser.ts')
   const { startupErrorBox } = await import('./startup-error.ts')
-  const issues = [lockTroubles.silent, browserTroubles.disobedient]
+  const issues = [lockProblems.silent, browserProblems.disobedient]
   const { message } = startupErrorBox({ windowsVersion: '11', backendExists: true, issues }, 'ja')
   expect(message).toContain('- ランチャーはすでに起動していますが応答しません')
   expect(message).toContain('- ブラウザーがランチャーの操作を受け付けません')

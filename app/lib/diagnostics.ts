@@ -1,10 +1,11 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, mkdirSync, mkdtempSync, rmdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmdirSync, writeFileSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { inspect } from 'node:util'
 import { desktopFolder } from '../../platform/desktop-folder.ts'
 import { windowsFolder } from '../../platform/environment.ts'
+import { existsIfReadable } from '../../platform/files.ts'
 import { userDataFolder } from '../../platform/folders.ts'
 import { showErrorBox, showInNotepad } from '../../platform/shell/index.ts'
 import { errorText } from '../../shared/results.ts'
@@ -12,7 +13,7 @@ import type { Text } from '../../shared/text.ts'
 import { chosenLanguage, languageOf } from './page-language.ts'
 import { openReleasePage, releasePage } from './release-page.ts'
 import { CONFIG, isPackaged, state } from './shared.ts'
-import { folderTrouble, startupErrorBox } from './startup-error.ts'
+import { folderProblem, startupErrorBox } from './startup-error.ts'
 import { appVersion } from './version.ts'
 
 export interface Diagnostics {
@@ -24,7 +25,7 @@ export interface Diagnostics {
 }
 
 export function runSystemDiagnostics(): Diagnostics {
-  const backendExists = existsSync(CONFIG.pythonBackend)
+  const backendExists = existsIfReadable(CONFIG.pythonBackend)
   const isFolderWritable = canWriteTo(userDataFolder())
   return {
     timestamp: new Date().toISOString(),
@@ -42,12 +43,12 @@ export function runSystemDiagnostics(): Diagnostics {
     isFolderWritable,
     issues: [
       ...(backendExists ? [] : [`后端程序文件不存在: ${CONFIG.pythonBackend}`]),
-      ...(isFolderWritable ? [] : [`${folderTrouble}: ${userDataFolder()}`]),
+      ...(isFolderWritable ? [] : [`${folderProblem}: ${userDataFolder()}`]),
     ],
   }
 }
 
-/** Its permissions can be wrong, and nothing works without it, the browser neither. */
+/** Creates and removes a test folder. Neither the launcher nor its browser works without a writable data folder. */
 function canWriteTo(folder: string): boolean {
   try {
     mkdirSync(folder, { recursive: true })
@@ -58,7 +59,10 @@ function canWriteTo(folder: string): boolean {
   }
 }
 
-/** An exception that nobody caught: keeps a crash log and tells the user, with further issues that explain it. */
+/**
+ * Writes a crash log and shows an error box after an uncaught exception. `issues` are further explanations for the
+ * user.
+ */
 export async function reportCrash(error: unknown, issues: readonly string[] = []): Promise<void> {
   console.error('[FATAL] 未捕获异常:', error)
   const stack = error instanceof Error ? inspect(error) : errorText(error)
@@ -66,28 +70,29 @@ export async function reportCrash(error: unknown, issues: readonly string[] = []
   writeCrashLog(stack)
   if (state.isQuitting) return
   const diagnostics = runSystemDiagnostics()
-  // What else fails then is a consequence
-  const further = diagnostics.isFolderWritable ? issues : []
-  await showStartupError({ ...diagnostics, issues: [...diagnostics.issues, ...further], stack })
+  // If the data folder isn't writable, all other issues follow from that
+  const otherIssues = diagnostics.isFolderWritable ? issues : []
+  await showStartupError({ ...diagnostics, issues: [...diagnostics.issues, ...otherIssues], stack })
 }
 
-/** A process that ends must wait for it. */
+/** Shows an error box about a failed start. Wait for it before the process ends. */
 export async function showStartupError(diagnostics: Diagnostics): Promise<void> {
-  const { title, message, buttons } = startupErrorBox(diagnostics, languageOfBoxes())
+  const { title, message, buttons } = startupErrorBox(diagnostics, messageBoxLanguage())
   const page = releasePage()
   const pressed = await showErrorBox(title, message, page ? buttons : ['OK'])
   if (pressed === 1) await openReleasePage()
   if (pressed !== null || process.platform !== 'win32') return
-  // What keeps the box away keeps the way to the page away, too, and the log may not lie where the user looks
+  // If Windows can't show the box, Notepad shows its text: the download page wouldn't open either, and users rarely
+  // find the log
   const details = Object.entries(diagnostics).map(([name, value]) => `${name}: ${value}`)
   await showInNotepad('launcher-error.txt', [title, message, page, details.join('\n')].filter(Boolean).join('\n\n'))
 }
 
-/** For what is shown outside the page. */
-export function languageOfBoxes(): keyof Text {
-  const ofSystem =
+/** Language of message boxes outside the page: the user's choice, otherwise that of the system. */
+export function messageBoxLanguage(): keyof Text {
+  const systemLanguage =
     process.platform === 'win32' ? new Intl.DateTimeFormat().resolvedOptions().locale : (process.env.LANG ?? '')
-  return languageOf(chosenLanguage(), ofSystem)
+  return languageOf(chosenLanguage(), systemLanguage)
 }
 
 function writeCrashLog(stack: string): void {
@@ -98,7 +103,7 @@ function writeCrashLog(stack: string): void {
     mkdirSync(desktop, { recursive: true })
     writeFileSync(path.join(desktop, 'launcher_crash_log.txt'), text)
   } catch {
-    // the debug log has the stack too
+    // the debug log has the stack of the crash too
   }
 }
 
@@ -109,7 +114,7 @@ function gigabytes(bytes: number): string {
 function windowsVersion(): string {
   if (process.platform !== 'win32') return 'unknown'
   try {
-    // With /u the text comes in Unicode; a Chinese Windows would write it in its own code page.
+    // /u makes cmd print Unicode. Otherwise a Chinese Windows would use its own code page.
     const program = path.join(windowsFolder(), 'System32', 'cmd.exe')
     return execFileSync(program, ['/u', '/c', 'ver'], { encoding: 'utf16le', windowsHide: true, timeout: 5000 }).trim()
   } catch {

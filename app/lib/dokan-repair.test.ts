@@ -8,7 +8,7 @@ let opened: string[]
 let repair: typeof import('./dokan-repair.ts')
 const installer = () => path.join(folder, 'DokanSetup.exe')
 
-/** A fresh run of the launcher, with a folder of its own for Windows and for the installer. */
+/** Loads the modules again, with temporary folders for Windows and the installer. */
 beforeEach(async () => {
   folder = mkdtempSync(path.join(os.tmpdir(), 'launcher-dokan-'))
   opened = []
@@ -25,7 +25,7 @@ afterEach(() => {
   rmSync(folder, { recursive: true })
 })
 
-/** Windows has no programs that are scripts, so the installer's own behaviour is seen elsewhere only. */
+/** Skipped on Windows, where the installer can't be replaced by a script. */
 const testWithInstaller = test.skipIf(process.platform === 'win32')
 
 function writeInstaller(...lines: string[]): void {

@@ -1,7 +1,7 @@
 import { execFile } from 'node:child_process'
-import { lstat } from 'node:fs/promises'
 import path from 'node:path'
 import { windowsFolder } from '../../platform/environment.ts'
+import { lstatIfReadable, lstatIfThere } from '../../platform/files.ts'
 import { type Answer, errorText } from '../../shared/results.ts'
 import type { DokanInstallation } from '../bridge/models.ts'
 import { CONFIG, state } from './shared.ts'
@@ -9,7 +9,10 @@ import { CONFIG, state } from './shared.ts'
 let silentRepairAttempted = false
 let visibleInstallerOpened = false
 
-/** Installs a missing drive driver, silently and once per run; an old or mixed one needs its user and a restart. */
+/**
+ * Installs the virtual drive's driver silently, at most once per run. Only when it is missing: the user has to remove
+ * an old one and restart Windows.
+ */
 export async function repairMissingDokan(): Promise<DokanInstallation> {
   if (await hasDriverFile()) return notRun('not_missing_manual_repair')
   if (silentRepairAttempted) return notRun('already_attempted')
@@ -23,7 +26,7 @@ export async function repairMissingDokan(): Promise<DokanInstallation> {
   return { ...run, ...(await openInstaller()) }
 }
 
-/** Where Windows lets its user remove an old driver. */
+/** Opens the Windows settings in which the user can remove an old driver. */
 export async function openDokanAppsSettings(): Promise<Answer> {
   try {
     await state.shell?.openExternal('ms-settings:appsfeatures')
@@ -73,16 +76,15 @@ async function hasDriverFile(): Promise<boolean> {
   return false
 }
 
-/** A place that cannot be looked into does not prove the driver missing. */
+/** True when the file exists, or when the system doesn't say. */
 async function mayExist(file: string): Promise<boolean> {
   try {
-    await lstat(file)
+    return (await lstatIfThere(file)) !== null
+  } catch {
     return true
-  } catch (error) {
-    return !['ENOENT', 'ENOTDIR'].includes((error as NodeJS.ErrnoException).code ?? '')
   }
 }
 
 async function isRegularFile(file: string): Promise<boolean> {
-  return (await lstat(file).catch(() => null))?.isFile() ?? false
+  return (await lstatIfReadable(file))?.isFile() ?? false
 }

@@ -9,9 +9,9 @@ import { type DownloadRules, downloadFile } from './download.ts'
 const rules: DownloadRules = {
   addressOf: address => new URL(address),
   redirectStatuses: [302],
-  mostRedirects: 2,
+  maxRedirects: 2,
   texts: { tooManyRedirects: 'too many', withoutLocation: status => `${status} leads nowhere` },
-  patience: { connect: { milliseconds: 300, text: 'no answer' }, data: { milliseconds: 300, text: 'no data' } },
+  timeouts: { connect: { milliseconds: 300, text: 'no answer' }, data: { milliseconds: 300, text: 'no data' } },
 }
 
 async function serve(answer: RequestListener) {
@@ -38,7 +38,7 @@ test('redirects are followed, each asked for, and the pieces are told', async ()
   await downloadFile(file, `${address}/0`, {
     ...rules,
     addressOf: next => new URL(asked[asked.push(next) - 1] ?? ''),
-    onPiece: (received, length) => void told.push([received, length]),
+    onChunk: (received, length) => void told.push([received, length]),
   })
   expect(await readFile(file, 'utf8')).toBe('installer')
   expect(asked).toEqual([`${address}/0`, `${address}/1`, `${address}/2`])
@@ -61,14 +61,14 @@ test.each<[string, RequestListener, Partial<DownloadRules>, string]>([
   [
     'a listener that never ends',
     (_, response) => response.end('installer'),
-    { onPiece: () => new Promise(() => {}) },
+    { onChunk: () => new Promise(() => {}) },
     'no data',
   ],
   [
     'a listener that refuses more',
     (_, response) => response.end('installer'),
     {
-      onPiece() {
+      onChunk() {
         throw new Error('enough')
       },
     },

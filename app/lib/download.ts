@@ -1,64 +1,67 @@
 import { open } from 'node:fs/promises'
 import type { IncomingMessage, OutgoingHttpHeaders } from 'node:http'
-import { removePatiently } from '../../platform/files.ts'
+import { removeWithRetry } from '../../platform/files.ts'
 import { byUsersProxy } from '../../platform/proxy.ts'
 import { withTimeLimit } from '../../shared/async/time-limit.ts'
 
-/** Optional tokens for the release services, which answer without one too, only less often. Never part of the program. */
+/** Optional tokens for the release services, which allow fewer requests without one. Never part of the program. */
 export const GITHUB_TOKEN = tokenIn('QUOREL_GITHUB_TOKEN')
 export const GITEE_TOKEN = tokenIn('QUOREL_GITEE_TOKEN')
 
 export interface DownloadRules {
-  /** Asked for the first address and for each one that a redirect names. Throws for one that may not be used. */
+  /** Checks the first address and each redirect. Throws for an address that may not be used. */
   readonly addressOf: (address: string) => URL
   readonly redirectStatuses: readonly number[]
-  readonly mostRedirects: number
+  readonly maxRedirects: number
   readonly texts: {
     readonly tooManyRedirects: string
     readonly withoutLocation: (status: number) => string
   }
-  /** Milliseconds without an answer, and without data. */
-  readonly patience?: { readonly connect: Limit; readonly data: Limit }
-  /** Called once the length is known (0 when the server does not tell), before anything is written. */
-  readonly mayBegin?: (length: number) => Promise<void> | void
-  /** Called for each piece; the transfer stands still until it is done, no longer than without data, and ends when it throws. */
-  readonly onPiece?: (received: number, length: number) => Promise<void> | void
-  /** Ends the transfer from outside. */
+  /** Time limits for connecting, and for each wait for data. */
+  readonly timeouts?: { readonly connect: TimeoutRule; readonly data: TimeoutRule }
+  /** Called before anything is written, with the length in bytes (0 when the server does not send it). */
+  readonly beforeWriting?: (length: number) => Promise<void> | void
+  /** Called after each chunk. The download waits for it, at most as long as for data, and fails when it throws. */
+  readonly onChunk?: (received: number, length: number) => Promise<void> | void
   readonly signal?: AbortSignal
-  /** Leaves a file that is there already alone, and fails. */
+  /** Fails when the file to write already exists. */
   readonly isNewFile?: boolean
 }
 
-interface Limit {
+interface TimeoutRule {
   readonly milliseconds: number
   readonly text: string
 }
 
-/** The server cannot be reached, or has hung up in the middle. */
-export class ConnectionLost extends Error {
+/** Thrown when the server can't be reached or closes the connection during a download. */
+export class DownloadInterrupted extends Error {
   constructor(cause: NodeJS.ErrnoException) {
     super(cause.message || cause.code, { cause })
   }
 }
 
-/** Writes one file as it arrives. What a failed download has written is gone. */
+/** Downloads one file. Deletes the incomplete file when the download fails. */
 export async function downloadFile(file: string, address: string, rules: DownloadRules): Promise<void> {
-  const ending = new AbortController()
+  const abortController = new AbortController()
   try {
-    const response = await follow(address, rules, ending)
+    const response = await followRedirects(address, rules, abortController)
     const length = Number(response.headers['content-length']) || 0
-    await rules.mayBegin?.(length)
-    await write(file, response, length, rules, ending)
+    await rules.beforeWriting?.(length)
+    await write(file, response, length, rules, abortController)
   } finally {
-    ending.abort()
+    abortController.abort()
   }
 }
 
-async function follow(first: string, rules: DownloadRules, ending: AbortController): Promise<IncomingMessage> {
-  const signal = AbortSignal.any([ending.signal, ...(rules.signal ? [rules.signal] : [])])
+async function followRedirects(
+  first: string,
+  rules: DownloadRules,
+  abortController: AbortController,
+): Promise<IncomingMessage> {
+  const signal = AbortSignal.any([abortController.signal, ...(rules.signal ? [rules.signal] : [])])
   let address = rules.addressOf(first)
-  for (let redirects = 0; redirects <= rules.mostRedirects; redirects += 1) {
-    const response = await within(ask(address, {}, signal), rules.patience?.connect, ending)
+  for (let redirects = 0; redirects <= rules.maxRedirects; redirects += 1) {
+    const response = await withTimeout(sendGetRequest(address, {}, signal), rules.timeouts?.connect, abortController)
     const { statusCode: status = 0, headers } = response
     if (status === 200) return response
     response.destroy()
@@ -69,24 +72,28 @@ async function follow(first: string, rules: DownloadRules, ending: AbortControll
   throw new Error(rules.texts.tooManyRedirects)
 }
 
-/** Unlike `fetch`, which gives a server 10 s for the connection, this leaves the patience to the caller. */
-export function ask(address: URL, headers: OutgoingHttpHeaders, signal: AbortSignal): Promise<IncomingMessage> {
-  // As in `platform/proxy.ts`, an `import` would cost memory without any download
+/** Sends a GET request without a time limit. `fetch` would give up connecting after 10 s. */
+export function sendGetRequest(
+  address: URL,
+  headers: OutgoingHttpHeaders,
+  signal: AbortSignal,
+): Promise<IncomingMessage> {
+  // An `import` at the top of the file would take memory even if nothing is ever downloaded
   const { get } = process.getBuiltinModule(address.protocol === 'https:' ? 'node:https' : 'node:http')
-  // Compressed on the way, a file would not have the length that the server tells.
+  // Refuse compression: the received file would not have the length that the server announces
   const options = { headers: { 'User-Agent': 'Vessarine/2.0', 'Accept-Encoding': 'identity', ...headers }, signal }
   const send = () =>
     new Promise<IncomingMessage>((resolve, reject) => {
-      get(address, options, resolve).on('error', error => reject(new ConnectionLost(error)))
+      get(address, options, resolve).on('error', error => reject(new DownloadInterrupted(error)))
     })
   return byUsersProxy(address, send)
 }
 
-export async function* piecesOf(response: IncomingMessage): AsyncGenerator<Buffer> {
+export async function* chunksOf(response: IncomingMessage): AsyncGenerator<Buffer> {
   try {
     yield* response
   } catch (error) {
-    throw new ConnectionLost(error as NodeJS.ErrnoException)
+    throw new DownloadInterrupted(error as NodeJS.ErrnoException)
   }
 }
 
@@ -95,30 +102,34 @@ async function write(
   response: IncomingMessage,
   length: number,
   rules: DownloadRules,
-  ending: AbortController,
+  abortController: AbortController,
 ): Promise<void> {
   const handle = await open(file, rules.isNewFile ? 'wx' : 'w')
   try {
-    const pieces = piecesOf(response)
+    const chunks = chunksOf(response)
     for (let received = 0; ; ) {
-      const { value, done } = await within(pieces.next(), rules.patience?.data, ending)
+      const { value, done } = await withTimeout(chunks.next(), rules.timeouts?.data, abortController)
       if (done) break
       await handle.appendFile(value)
       received += value.length
-      await within(Promise.resolve(rules.onPiece?.(received, length)), rules.patience?.data, ending)
+      await withTimeout(Promise.resolve(rules.onChunk?.(received, length)), rules.timeouts?.data, abortController)
     }
     await handle.close()
   } catch (error) {
     await handle.close().catch(() => {})
-    await removePatiently(file).catch(() => {})
+    await removeWithRetry(file).catch(() => {})
     throw error
   }
 }
 
-function within<Value>(step: Promise<Value>, limit: Limit | undefined, ending: AbortController): Promise<Value> {
+function withTimeout<Value>(
+  step: Promise<Value>,
+  limit: TimeoutRule | undefined,
+  abortController: AbortController,
+): Promise<Value> {
   if (!limit) return step
   const { milliseconds, text } = limit
-  return withTimeLimit(step, { milliseconds, error: () => new Error(text), end: () => ending.abort() })
+  return withTimeLimit(step, { milliseconds, error: () => new Error(text), end: () => abortController.abort() })
 }
 
 function tokenIn(name: string): string {

@@ -5,12 +5,11 @@ import { afterAll, expect, test, vi } from 'vitest'
 
 const folder = mkdtempSync(path.join(os.tmpdir(), 'launcher-earlier-'))
 vi.stubEnv('LAUNCHER_USER_DATA', folder)
-vi.spyOn(console, 'log').mockImplementation(() => {})
 afterAll(() => rmSync(folder, { recursive: true, force: true }))
 
 /**
- * What a browser has written in two runs. The second has changed the theme and removed a calibration, and ended while it put
- * its files in order.
+ * Files that a browser wrote in two runs. The second run changed the theme, removed a calibration, and ended while the
+ * browser compacted its files.
  */
 const database = {
   '000005.ldb': [
@@ -37,15 +36,17 @@ test('what the first launcher kept in its own browser comes into the settings fi
   for (const [name, content] of Object.entries(database)) writeFileSync(path.join(place, name), content, 'base64')
   const damaged = path.join(folder, 'browser', 'long-gone', 'Default', 'Local Storage', 'leveldb')
   mkdirSync(damaged, { recursive: true })
-  // A change that ends in its middle
+  // A log record that is cut off
   writeFileSync(path.join(damaged, '000006.log'), Uint8Array.of(0, 0, 0, 0, 13, 0, 1, ...Array(12).fill(0), 1))
   utimesSync(damaged, 0, 0)
   const settings = { vessarine_config: { vtsPath: 'E:\\newer' } }
   writeFileSync(path.join(folder, 'shared-renderer-state.json'), JSON.stringify(settings))
 
-  const { takeOverEarlierStorage } = await import('./earlier-storage.ts')
-  const { changeSharedRendererState, readShortRecords, settleSharedRendererState } = await import('./renderer-state.ts')
-  takeOverEarlierStorage()
+  const { importEarlierStorage } = await import('./earlier-storage.ts')
+  const { changeSharedRendererState, readRecordsForPage, settleSharedRendererState } = await import(
+    './renderer-state.ts'
+  )
+  importEarlierStorage()
   const key = (code: string) => ({ code, ctrl: true, shift: false, alt: false, label: `Ctrl + ${code}` })
   const taken = {
     ...settings,
@@ -54,10 +55,10 @@ test('what the first launcher kept in its own browser comes into the settings fi
     live_preset_shortcut_bindings: { concert: key('KeyA'), 宵の部: key('KeyB'), talk: key('KeyC') },
     official_live_preset_publish_meta_concert: { title: 'Concert', version: '1.0.1' },
   }
-  expect(readShortRecords()).toEqual({ ...taken, earlier_storage_taken_over: true })
+  expect(readRecordsForPage().records).toEqual({ ...taken, earlier_storage_taken_over: true })
 
   await changeSharedRendererState([{ path: ['vessarine_theme'], removed: true }])
-  takeOverEarlierStorage()
-  expect(readShortRecords()).not.toHaveProperty('vessarine_theme')
+  importEarlierStorage()
+  expect(readRecordsForPage().records).not.toHaveProperty('vessarine_theme')
   await settleSharedRendererState()
 })

@@ -2,7 +2,7 @@ import { errorText } from '../../shared/results.ts'
 
 export { DEFAULT_VIRTUAL_DRIVE, normalizeVirtualDrive } from './shared.ts'
 
-/** Installs the handlers of one family of requests. */
+/** Registers the handlers of one family of requests. */
 export interface ChannelModule {
   register(): void
 }
@@ -12,7 +12,7 @@ export interface ChannelModuleEntry {
   readonly load: () => Promise<ChannelModule>
 }
 
-/** Registers the modules in order; one that fails is reported and the others go on. */
+/** Registers the modules in order. A module that fails is logged, and the others are still registered. */
 export async function registerIpcModules(modules: readonly ChannelModuleEntry[]): Promise<void> {
   const loaded = await Promise.allSettled(modules.map(entry => entry.load()))
   loaded.forEach((module, index) => {

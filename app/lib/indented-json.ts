@@ -1,15 +1,15 @@
 import { isRecord } from '../../shared/records.ts'
 
-/** Parts of parts are written out together from here on: a workflow, a tab's cards. */
-const finestLevel = 4
+/** Values below this depth, such as a workflow or a tab's cards, are serialised in one piece. */
+const maxSplitDepth = 4
 
 /**
- * `JSON.stringify(value, null, 2)` in pieces, so that megabytes hold nobody up. A part that was written out before is not
- * written out again; so whoever changes something must put a new object in the place of the old one.
+ * Generates `JSON.stringify(value, null, 2)` in pieces, so that megabytes don't block the process. Pieces are cached by
+ * object: replace an object to change it, never change it in place.
  */
 export function* indentedJson(value: unknown, level = 0): Generator<Uint8Array> {
-  if (level === finestLevel || !hasParts(value)) {
-    yield remembered(value, level)
+  if (level === maxSplitDepth || !hasParts(value)) {
+    yield cachedBytes(value, level)
     return
   }
   const isList = Array.isArray(value)
@@ -23,16 +23,16 @@ export function* indentedJson(value: unknown, level = 0): Generator<Uint8Array> 
   yield Buffer.from(`\n${'  '.repeat(level)}${isList ? ']' : '}'}`)
 }
 
-const known = new WeakMap<object, Uint8Array>()
+const cache = new WeakMap<object, Uint8Array>()
 
-function remembered(value: unknown, level: number): Uint8Array {
-  if (typeof value !== 'object' || value === null) return written(value, level)
-  const bytes = known.get(value) ?? written(value, level)
-  known.set(value, bytes)
+function cachedBytes(value: unknown, level: number): Uint8Array {
+  if (typeof value !== 'object' || value === null) return serialize(value, level)
+  const bytes = cache.get(value) ?? serialize(value, level)
+  cache.set(value, bytes)
   return bytes
 }
 
-function written(value: unknown, level: number): Uint8Array {
+function serialize(value: unknown, level: number): Uint8Array {
   return Buffer.from(JSON.stringify(value, null, 2).replaceAll('\n', `\n${'  '.repeat(level)}`))
 }
 

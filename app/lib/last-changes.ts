@@ -1,10 +1,13 @@
 import { showErrorBox } from '../../platform/shell/index.ts'
 import { errorText } from '../../shared/results.ts'
 import type { Text } from '../../shared/text.ts'
-import { languageOfBoxes } from './diagnostics.ts'
+import { messageBoxLanguage } from './diagnostics.ts'
 import { hasUnsavedChanges, settleSharedRendererState } from './renderer-state.ts'
 
-/** The window has gone, but what its user changed last may still be here alone, as on a full disk. Nothing goes unasked. */
+/**
+ * Saves the last changes after the window has closed. If that fails, such as on a full disk, the user decides whether
+ * to try again or to lose them.
+ */
 export async function saveLastChanges(): Promise<void> {
   for (;;) {
     try {
@@ -12,7 +15,7 @@ export async function saveLastChanges(): Promise<void> {
     } catch (error) {
       console.error('[SharedState] 保存失败:', errorText(error))
       if (!hasUnsavedChanges()) return
-      const { title, diskFull, fails, buttons } = texts[languageOfBoxes()]
+      const { title, diskFull, fails, buttons } = texts[messageBoxLanguage()]
       const reason = (error as NodeJS.ErrnoException).code === 'ENOSPC' ? diskFull : fails
       if ((await showErrorBox(title, reason, buttons)) !== 1) return
     }

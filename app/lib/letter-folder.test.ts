@@ -15,10 +15,17 @@ beforeEach(() => {
 const data = 'data:image/png;base64,iVBORw0KGgo='
 
 test('a letter is saved whatever its character is called', async () => {
-  const saved = await saveLetter([{ filename: '..\\授权书_"琥珀?".png', data }], '../"琥珀?"')
+  const saved = await saveLetter([{ filename: '..\\授权书_"琥珀?\n夏".png', data }], '../"琥珀?\n夏"')
   if (!saved.success) throw new Error(saved.error)
-  expect(saved.folder).toContain(path.join(home, 'Desktop', '抖音授权书__琥珀___'))
-  expect(readdirSync(saved.folder)).toEqual(['授权书__琥珀__.png'])
+  expect(saved.folder).toContain(path.join(home, 'Desktop', '抖音授权书__琥珀__夏__'))
+  expect(readdirSync(saved.folder)).toEqual(['授权书__琥珀__夏_.png'])
+})
+
+test('a letter that can only be saved in part leaves nothing, and the reason is in Chinese', async () => {
+  const tooLong = `${'长'.repeat(100)}.png`
+  const pictures = ['1.png', tooLong].map(filename => ({ filename, data }))
+  expect(await saveLetter(pictures, '琥珀')).toEqual({ success: false, error: expect.stringContaining('无法写入桌面') })
+  expect(readdirSync(path.join(home, 'Desktop'))).toEqual([])
 })
 
 test('as many pictures are told as lie in the folder', async () => {

@@ -1,49 +1,69 @@
 import { mkdir, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { desktopFolder } from '../../platform/desktop-folder.ts'
-import { insideFolder } from '../../platform/files.ts'
+import { insideFolder, removeWithRetry } from '../../platform/files.ts'
 import type { LetterImage, LettersSaved } from '../../shared/letters.ts'
+import { errorText } from '../../shared/results.ts'
 
-/** Writes the pictures of a letter into a new folder on the desktop, where the filing assistant looks for them. */
+/** Saves the images of a letter in a new folder on the desktop, where the filing assistant looks for them. */
 export async function saveLetter(images: readonly LetterImage[], character: string): Promise<LettersSaved> {
   const folder = letterFolder(character, new Date())
-  // Of two pictures with one name the later one stays
-  const pictures = new Map<string, Buffer>()
+  // Only the last of several images with the same name is kept
+  const imageFiles = new Map<string, Buffer>()
   for (const { filename, data } of images) {
     const content = contentOf(data)
-    const ending = endingFor(content)
-    const file = ending && insideFolder(folder, withEnding(nameInFolder(filename), ending))
-    if (file) pictures.set(file, content)
+    const extension = extensionFor(content)
+    const file = extension && insideFolder(folder, withExtension(nameInFolder(filename), extension))
+    if (file) imageFiles.set(file, content)
   }
-  if (pictures.size === 0) return { success: false, error: '没有可保存的授权书图片' }
-  await mkdir(folder, { recursive: true })
-  for (const [file, content] of pictures) await writeFile(file, content)
-  return { success: true, folder, savedCount: pictures.size }
+  if (imageFiles.size === 0) return { success: false, error: '没有可保存的授权书图片' }
+  try {
+    await writeImages(folder, imageFiles)
+    return { success: true, folder, savedCount: imageFiles.size }
+  } catch (error) {
+    console.error('保存授权书图片失败:', errorText(error))
+    const isFull = ['ENOSPC', 'EDQUOT'].includes((error as NodeJS.ErrnoException).code ?? '')
+    return {
+      success: false,
+      error: isFull ? '磁盘空间不足，请清理后重试' : `无法写入桌面，请检查文件夹权限后重试：${folder}`,
+    }
+  }
 }
 
-/** Empty for what is no picture. */
+/** Writes all images or none: the filing assistant can't tell an incomplete letter from a complete one. */
+async function writeImages(folder: string, imageFiles: ReadonlyMap<string, Buffer>): Promise<void> {
+  const isNew = (await mkdir(folder, { recursive: true })) !== undefined
+  try {
+    for (const [file, content] of imageFiles) await writeFile(file, content)
+  } catch (error) {
+    if (isNew) await removeWithRetry(folder).catch(() => {})
+    throw error
+  }
+}
+
+/** Decodes a data URL. Empty when it doesn't contain an image. */
 function contentOf(data: unknown): Buffer {
-  const isPicture = typeof data === 'string' && data.startsWith('data:image')
-  return Buffer.from(isPicture ? data.slice(data.indexOf(',') + 1) : '', 'base64')
+  const isImage = typeof data === 'string' && data.startsWith('data:image')
+  return Buffer.from(isImage ? data.slice(data.indexOf(',') + 1) : '', 'base64')
 }
 
-/** What the first bytes say: a name can call a program a picture. */
-function endingFor(content: Buffer): string | undefined {
+/** Returns the extension that fits the first bytes of an image. The given file name could hide a program. */
+function extensionFor(content: Buffer): string | undefined {
   const beginning = content.toString('latin1', 0, 12)
-  return Object.keys(beginnings).find(ending => beginnings[ending]?.test(beginning))
+  return Object.keys(signatures).find(extension => signatures[extension]?.test(beginning))
 }
-const beginnings: Readonly<Record<string, RegExp>> = {
+const signatures: Readonly<Record<string, RegExp>> = {
   '.png': /^\x89PNG/,
   '.jpg': /^\xff\xd8\xff/,
   '.webp': /^RIFF.{4}WEBP/s,
   '.gif': /^GIF8/,
 }
 
-/** What is no name does not become one. */
-function withEnding(name: string, ending: string): string {
+/** Adds the extension if it is missing. Names like `..` stay as they are, so that `insideFolder` refuses them. */
+function withExtension(name: string, extension: string): string {
   const { name: stem, ext } = path.parse(name)
-  const isRight = ext.toLowerCase().replace('.jpeg', '.jpg') === ending
-  return isRight || /^\.*$/.test(stem) ? name : stem + ending
+  const isRight = ext.toLowerCase().replace('.jpeg', '.jpg') === extension
+  return isRight || /^\.*$/.test(stem) ? name : stem + extension
 }
 
 export function letterFolder(character: string, time: Date): string {
@@ -51,10 +71,10 @@ export function letterFolder(character: string, time: Date): string {
   return path.join(desktopFolder(), `${letterPrefix}${nameInFolder(character)}_${stamp}`)
 }
 
-/** How the folders of all letters begin. */
+/** Beginning of the names of all letter folders. */
 export const letterPrefix = '抖音授权书_'
 
-/** A name from the service as far as a folder or file can bear it. */
+/** Makes a valid file name: drops folders, and replaces characters that Windows doesn't allow. */
 export function nameInFolder(name: string): string {
-  return path.win32.basename(String(name)).replace(/[<>:"|?*]/g, '_')
+  return path.win32.basename(String(name)).replace(/[<>:"|?*\p{Cc}]/gu, '_')
 }

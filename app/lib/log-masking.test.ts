@@ -31,7 +31,7 @@ test.each([
 test.each([
   ['code', 123456, '***'],
   ['orders', ['4021883622'], '***'],
-  ['captcha_code', 'SECRET', '***'],
+  ['captcha_id', 'SECRET', '***'],
   ['barcode', 'shown', 'shown'],
   ['opts_json', { page: 1, inner: [{ code: 1 }] }, '{"page":1,"inner":[{"code":"***"}]}'],
 ])('the argument %s = %j is logged as %s', (name, value, shown) => {

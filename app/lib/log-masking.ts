@@ -2,26 +2,26 @@ import { isRecord, type UnknownRecord } from '../../shared/records.ts'
 
 const mask = '***'
 
-/** What opens an account, a payment, a letter or a download to whoever reads it, and what tells who somebody is. */
+/** Parts of the names of masked values: these give access to something, or identify a person. */
 const secretPart = [
-  'token|password|ticket|redirect_url|pay_url|qrcode_url|download_?(?:url|link|info)|extract(?:ion)?_?code|instruction',
+  'token|password|captcha|ticket|redirect_url|pay_url|qrcode_url|download_?(?:url|link|info)|extract(?:ion)?_?code|instruction',
   'mail|user_?name|nickname|streamer|party_name|user_info|order_?(?:id|no|number)|trade_no',
 ].join('|')
-/** Too short to be looked for inside other names. */
-const secretWhole = 'url|link|pwd|tips|orders'
-const secretArgument = new RegExp(`^(?:code|${secretWhole})$|_code$|${secretPart}`, 'i')
+/** Names that are masked only as a whole, since they are too short to search for in other names. */
+const wholeSecretNames = 'url|link|pwd|tips|orders'
+const secretArgument = new RegExp(`^(?:code|${wholeSecretNames})$|_code$|${secretPart}`, 'i')
 
-/** Names whose values never reach a log. */
+/** True for arguments whose values must not be logged. */
 function isSecretArgument(name: string): boolean {
   return secretArgument.test(name)
 }
 
-/** What a command prints, as a log may show it: nothing of an account. */
+/** Masks secrets in the output of a command. The output of account commands is masked completely. */
 export function maskOutput(command: string, text: string): string {
   return command.startsWith('account-') ? mask : maskText(text)
 }
 
-/** The value of one backend argument as a log may show it: none of an account. */
+/** Returns an argument's value for the log, with secrets masked. Account commands are masked completely. */
 export function maskArgument(command: string, name: string, value: unknown): string {
   if (command.startsWith('account-') || isSecretArgument(name)) return mask
   return typeof value === 'object' ? JSON.stringify(maskMembers(value)).slice(0, 1000) : String(value)
@@ -35,22 +35,22 @@ function maskMembers(value: unknown): unknown {
   return masked
 }
 
-/** A whole name, begun nowhere but at its beginning: a long one would else be tried from each of its letters. */
-const secretName = String.raw`(?<![\w-])(?=[\w-]*(?:${secretPart})|-*(?:${secretWhole})(?![\w-]))[\w-]+`
-/** A record or list may hold secrets under any name, so the rest of its line goes. */
+/** Matches a secret name from its beginning only, since trying each of its letters would take too long. */
+const secretName = String.raw`(?<![\w-])(?=[\w-]*(?:${secretPart})|-*(?:${wholeSecretNames})(?![\w-]))[\w-]+`
+/** Matches a value. A record or list may contain secrets under any name, so it is masked to the end of its line. */
 const plainOrNested = String.raw`[{[].*|[^\s,}\]]+`
 
-/** Texts that a log can carry secrets in: JSON members, the same inside a text of JSON, addresses and log lines. */
+/** Patterns for secrets in JSON, in JSON inside a text, in single quotes, and in addresses and log lines. */
 const secrets = [
   new RegExp(String.raw`("${secretName}"\s*:\s*)(?:"(?:[^"\\]|\\.)*"?|${plainOrNested})`, 'gi'),
   new RegExp(String.raw`(\\"${secretName}\\"\s*:\s*)(?:\\"(?:[^"\\]|\\[^"])*(?:\\")?|${plainOrNested})`, 'gi'),
   new RegExp(String.raw`('${secretName}'\s*:\s*)(?:'(?:[^'\\]|\\.)*'?|${plainOrNested})`, 'gi'),
   new RegExp(String.raw`((?:^|[\s?&#;,("'])(?:${secretName}\s*[=:]|(?=--)${secretName}|code=)\s*)[^\s&;,"']+`, 'gim'),
-  // The address of a mailbox, wherever a sentence quotes it
+  // Email addresses anywhere in a text
   /(^|[^\w.%+-])[\w.%+-]+@[\w-]+(?:\.[\w-]+)*\.[a-z]{2,}/gim,
 ]
 
-/** Output and free text of the backend as a log may show it. Mask before cutting an excerpt. */
+/** Masks secrets in a text for the log. Mask the whole text before you cut an excerpt. */
 export function maskText(text: string): string {
   return secrets.reduce((masked, secret) => masked.replace(secret, `$1${mask}`), text)
 }

@@ -10,7 +10,7 @@ import { state } from './shared.ts'
 let revealTimer: NodeJS.Timeout | undefined
 let focusTimer: NodeJS.Timeout | undefined
 
-/** Opens the one launcher window. It shows at its first paint, at the end of its load, or after 6 s at the latest. */
+/** Opens the launcher's window. It is shown at its first paint or when the page has loaded, at the latest after 6 s. */
 export async function createWindow(shell: Shell, onClosed: () => void): Promise<ShellWindow> {
   const window = await shell.openWindow({
     title: 'Launcher',
@@ -39,13 +39,12 @@ export async function createWindow(shell: Shell, onClosed: () => void): Promise<
   return window
 }
 
-/** Whoever starts the program again may do so because its window does nothing any more. */
+/** Shows the window, and reloads its page if it hangs: that may be why the user starts the launcher again. */
 export async function revealForSecondStart(): Promise<void> {
   await revealMainWindow()
-  await state.mainWindow?.hurry().catch(reportFailure)
+  await state.mainWindow?.endIfHanging().catch(reportFailure)
 }
 
-/** Brings the window to the user. */
 export async function revealMainWindow(): Promise<void> {
   const window = state.mainWindow
   if (!window || window.destroyed) return
@@ -56,7 +55,7 @@ export async function revealMainWindow(): Promise<void> {
   focusTimer = setTimeout(forceToFront, 800)
 }
 
-/** Windows sometimes denies the focus to a new window; a moment on top of all others brings it. */
+/** Windows sometimes denies a new window the focus. Keeping it on top of all others for a moment helps. */
 async function forceToFront(): Promise<void> {
   const window = state.mainWindow
   if (!window || window.destroyed || (await window.isFocused())) return
@@ -78,13 +77,16 @@ function reportFailure(error: unknown): void {
   if (!state.mainWindow?.destroyed) console.warn('[Window] 强制前台失败:', errorText(error))
 }
 
-/** What the page itself needs: a slip of ours must not give a stranger's text the bridge, or a way out for what it finds. */
+/**
+ * Allows only what the page itself needs. If the page ever showed a foreign text unescaped, its scripts could otherwise
+ * use the bridge or send data away.
+ */
 const contentPolicy = [
   "default-src 'self'",
   "style-src-attr 'unsafe-inline'",
   `img-src 'self' data: blob: ${shopHosts()}`,
   `media-src 'self' data: blob: ${shopHosts()}`,
-  // players of video sites, as products name them
+  // Product pages embed players of video sites
   `frame-src https: ${playerHost()}`,
   "object-src 'none'",
   "base-uri 'none'",

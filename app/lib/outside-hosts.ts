@@ -1,12 +1,12 @@
 import { outsideAddresses } from './addresses.ts'
 
-/** The hosts of the maker's shop, from which the page may show pictures and films; an empty text when none is set. */
+/** Hosts of the maker's shop, from which the page may load images and videos. Empty when none is configured. */
 export function shopHosts(): string {
   const { shopWebOrigin, shopFileOrigin, streamerIdPicture } = outsideAddresses()
   return hostsOf(shopWebOrigin, shopFileOrigin, streamerIdPicture)
 }
 
-/** The host that plays the films of products. */
+/** Host of the player for product videos. */
 export function playerHost(): string {
   return hostsOf(outsideAddresses().videoPlayer)
 }

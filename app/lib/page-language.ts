@@ -1,12 +1,17 @@
 import type { Text } from '../../shared/text.ts'
 import { readSettings } from './renderer-state.ts'
 
-/** What native boxes speak, too: the Chinese edition has one language, the global one begins in English. */
+/**
+ * Language of the page and of the system's dialogs. The Chinese edition is always Chinese; the global one defaults to
+ * English.
+ */
 export function pageLanguage(globalEdition: boolean): keyof Text {
   return globalEdition ? languageOf(chosenLanguage(), 'en') : 'zh'
 }
 
-/** The settings may be what has failed. */
+/**
+ * Returns the language in the user's settings. Null when they can't be read: the error box needs a language even then.
+ */
 export function chosenLanguage(): unknown {
   try {
     return readSettings().language
@@ -15,9 +20,9 @@ export function chosenLanguage(): unknown {
   }
 }
 
-/** The language that the user has chosen, or else the other one, such as the system's. */
-export function languageOf(chosen: unknown, other: string): keyof Text {
-  const code = typeof chosen === 'string' && chosen ? chosen : other
+/** Returns the language of `chosen`, or of `fallback` if the user has chosen none. */
+export function languageOf(chosen: unknown, fallback: string): keyof Text {
+  const code = typeof chosen === 'string' && chosen ? chosen : fallback
   if (code.startsWith('ja')) return 'ja'
   return /^(?!zh)[a-z]{2}/.test(code) ? 'en' : 'zh'
 }

@@ -1,25 +1,37 @@
 import type { ShellWindow } from '../../platform/shell/types.ts'
 import { reportCrash } from './diagnostics.ts'
 import { log } from './shared.ts'
-import { pageTrouble } from './startup-error.ts'
+import { pageProblem } from './startup-error.ts'
 
-const patienceMs = 30_000
+const startTimeoutMs = 30_000
 
-let lastTrouble = ''
-let patience: NodeJS.Timeout | undefined
+let lastProblem = ''
+let startTimer: NodeJS.Timeout | undefined
 
-/** What the window's browser complains of, errors of the page among it. */
-export function hearShell(trouble: string): void {
-  lastTrouble = trouble
-  log().warn('[Shell]', trouble)
+/** Logs a problem that the browser reports, errors of the page included. */
+export function logShellProblem(problem: string): void {
+  lastProblem = problem
+  log().warn('[Shell]', problem)
 }
 
-/** The way to a repaired version leads through the page. Where that does not come up, a box of the system shows another. */
+/**
+ * Shows a box with a link to other versions if the page doesn't start in time: the page itself can't offer an update
+ * then.
+ */
 export function watchPage(window: ShellWindow): void {
-  patience = setTimeout(() => void reportCrash(new Error(`${pageTrouble}: ${lastTrouble}`), [pageTrouble]), patienceMs)
-  window.on('closed', () => clearTimeout(patience))
+  startTimer = setTimeout(() => {
+    startTimer = undefined
+    void reportCrash(new Error(`${pageProblem}: ${lastProblem}`), [pageProblem])
+  }, startTimeoutMs)
+  window.on('closed', stopStartTimeout)
 }
 
-export function pageHasStarted(): void {
-  clearTimeout(patience)
+/** Restarts the timeout while the page still reads its settings, which can take long on a busy computer. */
+export function extendStartTimeout(): void {
+  startTimer?.refresh()
+}
+
+export function stopStartTimeout(): void {
+  clearTimeout(startTimer)
+  startTimer = undefined
 }

@@ -1,53 +1,58 @@
 import type { CommandName } from '../../backend/commands/index.ts'
-import type { Failure } from '../../backend/vts/action.ts'
+import type { Failure } from '../../backend/failures.ts'
 import type { LiveActions } from '../../backend/vts/actions/index.ts'
 import { SingleFlightByKey } from '../../shared/async/single-flight.ts'
 import { delay } from '../../shared/async/time-limit.ts'
 import { isRecord, textOf, type UnknownRecord } from '../../shared/records.ts'
 import { type Answer, isConnectionLost } from '../../shared/results.ts'
-import type { CommandRoute, LiveRoute, PanelRequest, Route } from '../bridge/panel/request.ts'
-import type { Handlers } from '../bridge/request.ts'
-import { bridgeFailure, withReason } from './live-bridge/errors.ts'
-import { withPictureAddresses } from './pictures.ts'
+import type { AnyCommandRequest } from '../bridge/command-request.ts'
+import type { AnyLiveRequest } from '../bridge/panel/request.ts'
+import type { Family, Handlers } from '../bridge/request.ts'
+import { withImageAddresses } from './image-addresses.ts'
+import { bridgeFailure, isBridgeFailure, withReason } from './live-bridge/errors.ts'
 import { type BackendArguments, invokePythonSafe, withOptsJson, withVtsArg } from './python-bridge.ts'
+import { handlersByCommand } from './service-answer.ts'
+import { CONFIG } from './shared.ts'
 import { vtsLiveBridge } from './vts-live-bridge.ts'
 
-/** The ways in which the control panel's requests reach VTube Studio and its files. */
+/** Answers the control panel's requests, through the live bridge or with a backend command. */
 
-type Rows = Readonly<Record<string, PanelRequest<'positional' | 'record', never, never, Route | null>>>
-
-/** The requests whose row names no route: they need a handler of their own. */
-export type Unrouted<Table extends Rows> = {
-  [Name in keyof Table as Table[Name]['route'] extends null ? Name : never]: Table[Name]
+/** The requests that need a handler of their own, since neither a live action nor a backend command answers them. */
+export type Unrouted<Rows extends Family> = {
+  [Name in keyof Rows as Rows[Name] extends AnyLiveRequest | AnyCommandRequest ? never : Name]: Rows[Name]
 }
 
-/** The handlers of all others. */
-export function handlersByRoute<Table extends Rows>(table: Table): Handlers<Omit<Table, keyof Unrouted<Table>>> {
-  const routed = Object.entries(table).flatMap(([name, { route }]) =>
-    route ? [[name, (...args: readonly unknown[]) => answerBy(route, args)]] : [],
+/** Makes the handlers of all requests that a live action or a backend command answers. */
+export function handlersByRoute<Rows extends Family>(rows: Rows): Handlers<Omit<Rows, keyof Unrouted<Rows>>> {
+  const live = Object.entries(rows).flatMap(([name, row]) =>
+    isLiveRequest(row) ? [[name, (...args: readonly unknown[]) => askLive(row, args)]] : [],
   )
-  return Object.fromEntries(routed)
+  return { ...Object.fromEntries(live), ...handlersByCommand(rows, runCommand) }
 }
 
-async function answerBy(route: Route, args: readonly unknown[]): Promise<Answer> {
-  const payload = (route.payload as (...args: readonly unknown[]) => object)(...args)
-  return withPictureAddresses(await ('action' in route ? askLive(route, payload) : runCommand(route, payload)))
+function isLiveRequest(row: Family[string]): row is AnyLiveRequest {
+  return 'action' in row
 }
 
-function askLive({ action, isShared, attempts }: LiveRoute, payload: object): Promise<Answer> {
+async function askLive(row: AnyLiveRequest, args: readonly unknown[]): Promise<Answer> {
+  const { action, isShared, attempts } = row
+  const payload = (row.payload as (...args: readonly unknown[]) => object)(...args)
   const ask = () => liveVtsRetry(action, payload, { attempts, delayMs: 600 })
-  return isShared ? sharedReads.run(`${action} ${JSON.stringify(payload)}`, ask) : ask()
+  return withImageAddresses(await (isShared ? sharedReads.run(`${action} ${JSON.stringify(payload)}`, ask) : ask()))
 }
 
-/** Callers that read the same thing at the same moment share one request. */
+/** Equal requests at the same moment share one answer. */
 const sharedReads = new SingleFlightByKey<Answer>()
 
-function runCommand({ command, travels }: CommandRoute, payload: object): Promise<Answer> {
-  if (travels === 'arguments') return invoke(command, withVtsArg({ ...payload }))
-  return travels === 'alone' ? exclusiveLocalJson(command, payload) : localJson(command, payload)
+async function runCommand(
+  { command, isExclusive }: AnyCommandRequest,
+  args: (folder: BackendArguments) => BackendArguments,
+): Promise<Answer> {
+  const run = () => invoke(command, args(withVtsArg()))
+  return withImageAddresses(await (isExclusive ? withoutLiveBridge(run) : run()))
 }
 
-/** One action on the resident bridge. Everything but a clear success is a failure. */
+/** Runs an action on the live bridge. Every answer without `success: true` counts as a failure. */
 export async function liveVts<Members extends object>(
   action: keyof LiveActions,
   payload: object = {},
@@ -56,7 +61,7 @@ export async function liveVts<Members extends object>(
   return isSuccess<Members>(answer) ? answer : liveFailure(answer, `VTS live ${action} failed`)
 }
 
-/** A move that newer ones may overtake; the bridge's answer lies in `data`. */
+/** Sends a move that a newer move may replace. The bridge's answer is in `data`. */
 export async function liveMove<Members extends object>(
   send: (payload: UnknownRecord) => Promise<unknown>,
   move: object,
@@ -66,7 +71,7 @@ export async function liveMove<Members extends object>(
   return isSuccess<Members>(answer) ? { success: true, data: answer } : liveFailure(answer, fallbackError)
 }
 
-/** The members are those of the backend's own types; it belongs to this program and is not checked again. */
+/** Doesn't check the other members, since the answer comes from this program's own backend. */
 function isSuccess<Members>(answer: unknown): answer is Members & { readonly success: true } {
   return isRecord(answer) && answer.success === true
 }
@@ -86,7 +91,7 @@ function liveFailure(answer: unknown, fallbackError: string): Failure {
 interface Retry {
   readonly attempts: number
   readonly delayMs: number
-  /** Another try would not change this. */
+  /** Returns true for a failure that another attempt can't change. */
   readonly isFinal?: (answer: Failure) => boolean
 }
 
@@ -102,7 +107,11 @@ export async function liveVtsRetry<Members extends object>(
   }
 }
 
-/** Asks the bridge, and a backend command of its own when the connection to the bridge fails. */
+/**
+ * Asks the live bridge, and runs a backend command instead if the bridge itself fails. The command stops the bridge and
+ * all its open requests. It isn't run when our own bridge reports that VTube Studio doesn't answer, since the command
+ * would get no answer either.
+ */
 export async function liveVtsWithLocalFallback<Members extends object>(
   action: keyof LiveActions,
   command: CommandName,
@@ -110,17 +119,17 @@ export async function liveVtsWithLocalFallback<Members extends object>(
 ): Promise<Answer<Members>> {
   const answer = await liveVts<Members>(action, { opts })
   if (answer.success || !isConnectionLost(answer)) return answer
+  if (CONFIG.isOwnBackend && !isBridgeFailure(answer.data)) return answer
   console.warn(`[${command}] live bridge failed, falling back to one-shot backend:`, answer.error)
-  return exclusiveLocalJson(command, opts)
+  return withoutLiveBridge(() => localJson(command, opts))
 }
 
 export function localJson<Members extends object>(command: CommandName, payload: object): Promise<Answer<Members>> {
   return invoke(command, withOptsJson(payload, withVtsArg()))
 }
 
-/** For work that may reload the model or restart VTube Studio: the bridge is away meanwhile. */
-function exclusiveLocalJson<Members extends object>(command: CommandName, payload: object): Promise<Answer<Members>> {
-  const run = () => localJson<Members>(command, payload)
+/** Stops the live bridge for a command that may reload the model or restart VTube Studio. */
+function withoutLiveBridge<Members extends object>(run: () => Promise<Answer<Members>>): Promise<Answer<Members>> {
   return vtsLiveBridge.runExclusiveOneShot(run).catch(error => bridgeFailure(error))
 }
 

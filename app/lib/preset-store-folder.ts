@@ -1,19 +1,26 @@
 import path from 'node:path'
 
-/** The folder that becomes the store: the chosen one when it has been a store before, else a folder of its own in it. */
+/** Returns the folder for live presets: `chosen` itself if it has been one before, otherwise a subfolder. */
 export function storeFolderIn(chosen: string): string {
   const folder = path.resolve(chosen)
   const isStore = ['tavrinlivepresets', 'live_preset_data'].includes(path.basename(folder).toLowerCase())
   return isStore ? folder : path.join(folder, 'TavrinLivePresets')
 }
 
-export interface StoreNow {
+export interface PresetStore {
   readonly storageRoot: string
   readonly developmentBuildPath: boolean
 }
 
-/** Where the folder dialog opens. Whoever still has the store in a test build is led away from it. */
-export function startFolderFor({ storageRoot, developmentBuildPath }: StoreNow, program: string, isPackaged: boolean) {
+/**
+ * Returns the folder in which the dialog opens. Users whose presets are still in a test build's folder start beside the
+ * installed program instead.
+ */
+export function startFolderFor(
+  { storageRoot, developmentBuildPath }: PresetStore,
+  program: string,
+  isPackaged: boolean,
+) {
   const programFolder = path.dirname(program)
   const isInstalled = isPackaged && !programFolder.toLowerCase().endsWith('unpacked')
   if (developmentBuildPath && isInstalled) return path.dirname(programFolder)

@@ -9,7 +9,6 @@ const events: { event: string; data: unknown }[] = []
 beforeAll(async () => {
   vi.stubEnv('LAUNCHER_BACKEND', script.program)
   vi.stubEnv('SCRIPT_FOLDER', script.folder)
-  for (const method of ['log', 'info', 'warn', 'error'] as const) vi.spyOn(console, method).mockImplementation(() => {})
   bridge = await import('./python-bridge.ts')
   shared = await import('./shared.ts')
   const post = (text: string) => events.push(JSON.parse(text))
@@ -112,14 +111,14 @@ test('a stop that outlives the launcher still gives its progress and result', as
 
 test('the launcher ends after an export that is under way, and waits for no download', async () => {
   script.answer({ 'cp-export-share': { delayMs: 500, lines: [{ success: true }] }, 'shop-download': { hangs: true } })
-  const { finishWorks } = await import('./last-works.ts')
+  const { finishTasks } = await import('./quit-tasks.ts')
   const { endAttachedBackends } = await import('./backend-process.ts')
   let end = ''
   const exporting = bridge.callPython('cp-export-share').then(() => {
     end = 'exported'
   })
   const downloading = bridge.invokePythonSafe('shop-download')
-  await finishWorks()
+  await finishTasks()
   expect(end).toBe('exported')
   await endAttachedBackends()
   await Promise.all([exporting, downloading])

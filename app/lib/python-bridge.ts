@@ -1,10 +1,9 @@
-import { existsSync } from 'node:fs'
 import type { CommandName } from '../../backend/commands/index.ts'
+import { existsIfReadable } from '../../platform/files.ts'
 import { needsOf } from '../../shared/backend-commands.ts'
 import { isRecord, type UnknownRecord } from '../../shared/records.ts'
 import { type AnyAnswer, errorText, failure } from '../../shared/results.ts'
 import type { ProgressMessage } from '../bridge/events.ts'
-import { FloodGate } from './backend-flood.ts'
 import { CommandOutput, ErrorOutput, extractResult, type ReasonIn, unwrapped } from './backend-output.ts'
 import {
   type BackendArguments,
@@ -14,45 +13,48 @@ import {
   startDetachedBackend,
 } from './backend-process.ts'
 import { runBackendCommand } from './backend-short-commands.ts'
-import { toTheEnd } from './last-works.ts'
 import { withExclusiveCommand } from './live-bridge/exclusive-commands.ts'
 import { maskArgument, maskOutput } from './log-masking.ts'
+import { OutputThrottle } from './output-throttle.ts'
+import { finishBeforeQuit } from './quit-tasks.ts'
 import { CONFIG, log, normalizeVirtualDrive, sendToPage, state } from './shared.ts'
 
 export type { BackendArguments }
 
 export interface CallOptions {
-  /** Ends the command when it is over. Absent: the call waits as long as the command takes. */
+  /** Aborts the command after this time. Without it, the call waits as long as the command takes. */
   readonly timeoutMs?: number
   readonly reasonIn?: ReasonIn
 }
 
-/** Code of an error that a call's own time limit made. */
+/** Code of the error when a backend command exceeds its `timeoutMs`. */
 export const BACKEND_TIMEOUT = 'BACKEND_TIMEOUT'
 
 /**
- * Runs one backend command and gives its result, also one that reports a failure. Fails only when the program cannot
- * start, when the time limit is over, or when it ends with an error and without a result.
+ * Runs one backend command and returns its result, which may report a failure. Rejects only when the program can't
+ * start, when the time limit is exceeded, or when it ends with an error and without a result.
  */
 export function callPython(
   action: CommandName,
   args: BackendArguments = {},
   { timeoutMs, reasonIn }: CallOptions = {},
 ): Promise<AnyAnswer> {
-  const limit = limitOf(action, timeoutMs)
-  const call = withExclusiveCommand(action, ending => run({ action, args }, AbortSignal.any([ending, limit]), reasonIn))
-  return needsOf(action).atEnd === 'is awaited' ? toTheEnd(call) : call
+  const limit = timeoutSignal(action, timeoutMs)
+  const call = withExclusiveCommand(action, abortSignal =>
+    run({ action, args }, AbortSignal.any([abortSignal, limit]), reasonIn),
+  )
+  return needsOf(action).onQuit === 'is awaited' ? finishBeforeQuit(call) : call
 }
 
 async function run({ action, args }: BackendCall, signal: AbortSignal, reasonIn?: ReasonIn): Promise<AnyAnswer> {
   logStart(action, args)
-  const progress = new FloodGate<ProgressMessage>(message => sendToPage('progress', message))
+  const progress = new OutputThrottle<ProgressMessage>(message => sendToPage('progress', message))
   const output = new CommandOutput(message => progress.add(message))
   const errors = new ErrorOutput()
   const run: BackendRun = {
     onOutput: bytes => output.add(bytes),
     onErrorOutput: bytes => errors.add(bytes),
-    outlivesLauncher: needsOf(action).atEnd === 'goes on',
+    outlivesLauncher: needsOf(action).onQuit === 'goes on',
     signal,
   }
   const exitCode = await runBackendCommand({ action, args }, run).catch(error => {
@@ -61,14 +63,14 @@ async function run({ action, args }: BackendCall, signal: AbortSignal, reasonIn?
     throw new Error(`启动后端失败: ${errorText(error)}`)
   })
   output.end()
-  progress.open()
+  progress.flush()
   const reason = errors.end()
   logEnd(action, exitCode, output.text, reason)
   const result = resultOf(action, exitCode, output.text, reason)
   return unwrapped(result, reasonIn) as AnyAnswer
 }
 
-/** As `callPython`, but a failed call becomes a result too. */
+/** Like `callPython`, but returns a failed answer instead of rejecting. */
 export async function invokePythonSafe(
   action: CommandName,
   args: BackendArguments = {},
@@ -81,7 +83,7 @@ export async function invokePythonSafe(
   }
 }
 
-/** Starts a command that runs on by itself. `pid` is absent when it could not start. */
+/** Starts a backend command that keeps running without the launcher. `pid` is missing when it could not start. */
 export function spawnPythonDetached(action: CommandName, args: BackendArguments): { pid?: number; command: string } {
   const command = textOfCall(action, masked(action, args))
   console.log('[Python detached]', command)
@@ -89,7 +91,7 @@ export function spawnPythonDetached(action: CommandName, args: BackendArguments)
   return pid === undefined ? { command } : { pid, command }
 }
 
-/** The arguments with the current VTube Studio folder and drive letter. */
+/** Adds the current VTube Studio folder and drive letter to the arguments. */
 export function withVtsArg(args: BackendArguments = {}): BackendArguments {
   return {
     ...args,
@@ -98,7 +100,7 @@ export function withVtsArg(args: BackendArguments = {}): BackendArguments {
   }
 }
 
-/** A record or list, also when it comes as JSON text; anything else counts as an empty record. */
+/** Returns a record or list, also from JSON text. Anything else becomes an empty record. */
 export function normalizeObjectPayload(input: unknown): UnknownRecord | unknown[] {
   let value = input
   if (typeof input === 'string') {
@@ -115,7 +117,7 @@ export function withOptsJson(payload: unknown, baseArgs: BackendArguments = {}):
   return { ...baseArgs, opts_json: normalizeObjectPayload(payload) }
 }
 
-function limitOf(action: string, milliseconds = 0): AbortSignal {
+function timeoutSignal(action: string, milliseconds = 0): AbortSignal {
   const limit = new AbortController()
   const error = Object.assign(new Error(`后端操作超时: ${action} (${milliseconds}ms)`), { code: BACKEND_TIMEOUT })
   if (milliseconds > 0) setTimeout(() => limit.abort(error), milliseconds).unref()
@@ -147,7 +149,7 @@ function logStart(action: CommandName, args: BackendArguments): void {
   const shown = masked(action, args)
   log().info('[Python] 执行:', textOfCall(action, shown))
   log().info('[Python] 工作目录:', pythonWorkDir)
-  console.log('[Python] 程序存在:', existsSync(pythonBackend), '工作目录存在:', existsSync(pythonWorkDir))
+  console.log('[Python] 程序存在:', existsIfReadable(pythonBackend), '工作目录存在:', existsIfReadable(pythonWorkDir))
   for (const [key, value] of Object.entries(shown)) {
     if (typeof value !== 'boolean') console.log(`[Python] ${key} (${typeof args[key]}):`, value)
   }
@@ -165,7 +167,7 @@ function masked(action: CommandName, args: BackendArguments): BackendArguments {
   )
 }
 
-/** `errors` is masked already. */
+/** `errors` must already be free of secrets: it goes into the log. */
 function logEnd(action: string, exitCode: number | null, output: string, errors: string): void {
   log().info(`[${action}] 退出码: ${exitCode}, stdout: ${output.length}, stderr: ${errors.length}`)
   const excerpt = maskOutput(action, output.slice(0, 20_000)).trim().slice(0, 1000)

@@ -1,32 +1,33 @@
 import { errorText, type Result } from '../../shared/results.ts'
 import { endAttachedBackends, switches } from './backend-process.ts'
-import { finishWorks } from './last-works.ts'
 import { callPython } from './python-bridge.ts'
+import { finishTasks } from './quit-tasks.ts'
 import { Registry } from './registry.ts'
 import { isVerifiedStop, waitForRuntimeStop } from './runtime-stop-coordinator.ts'
 import { log, state } from './shared.ts'
 import { vtsLiveBridge } from './vts-live-bridge.ts'
 
-/** What remains to be done after the window has closed. The caller ends the process when this is done. */
+/** Cleans up after the window has closed. The caller ends the process afterwards. */
 export async function finishAfterWindow(): Promise<void> {
   state.isQuitting = true
   console.log('窗口关闭，清理资源...')
-  await Promise.all([vtsLiveBridge.closeAll(), finishWorks()])
-  // An update has stopped the runtime itself, and its installer is there
+  await Promise.all([vtsLiveBridge.closeAll(), finishTasks()])
+  // The update has already stopped the runtime, and its installer is running
   if (state.isUpdating) return
-  // Nobody waits for these any more, and one that hangs would hold up the stop.
+  // End the remaining commands: nobody waits for their answers, and a hanging one would delay stopping the runtime.
   await endAttachedBackends()
-  // A crash must not take the avatar off the stage.
+  // If the window has crashed, keep the model in VTube Studio.
   const isStopWanted = state.stopModelOnLauncherExit && !state.mainWindow?.isLost
   if (!isStopWanted && (await mayRuntimeStay())) return
   await stopRuntime()
 }
 
-/** A runtime stays as it is when its watchdog guards it, or when it has been released and nothing of it remains. */
+/** True when the runtime may keep running because its watchdog guards it, or when it is already gone. */
 async function mayRuntimeStay(): Promise<boolean> {
   try {
     const args = { mount: driveSetting(), vts: state.currentVtsRoot || Registry.getVtsPath() }
-    const status = await callPython('runtime-mount-status', args, { timeoutMs: 8000 })
+    // A busy computer can take long to answer, and a wrong guess takes the avatar off the stage
+    const status = await callPython('runtime-mount-status', args, { timeoutMs: 120_000 })
     if (!status.success) throw new Error(reasonOf(status) || 'no status')
     if (status.watchdog_active === true) return true
     if (status.runtime_released === true && status.launcher_runtime_evidence !== true) return true
@@ -45,7 +46,10 @@ async function mayRuntimeStay(): Promise<boolean> {
   return false
 }
 
-/** VTube Studio keeps running. A stop that cannot be verified leaves the drive mounted for a later recovery. */
+/**
+ * Stops the model runtime, but not VTube Studio. If the stop can't be verified, the drive stays mounted so that its
+ * changes can be recovered.
+ */
 async function stopRuntime(): Promise<void> {
   try {
     const result = await waitForRuntimeStop(

@@ -1,4 +1,5 @@
 import { cpSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { open } from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -10,8 +11,7 @@ let file: string
 beforeEach(() => {
   folder = path.join(mkdtempSync(path.join(os.tmpdir(), 'launcher-records-')), 'user')
   file = path.join(folder, 'records.json')
-  vi.spyOn(console, 'error').mockImplementation(() => {})
-  // What waits to be written would come after the end of its test, and bring the folder back
+  // With real timers, a delayed write could run after its test and create the folder again
   vi.useFakeTimers({ toFake: ['setTimeout'] })
 })
 
@@ -24,7 +24,7 @@ afterEach(() => {
 const content = () => JSON.parse(readFileSync(file, 'utf8'))
 const set = (name: string, value: unknown) => [{ path: ['settings', name], value }]
 
-/** What the next launcher finds when this one ends now, without a chance to write anything. */
+/** Reads what the next launcher would find if this one crashed now. */
 const afterCrash = () => {
   const copies = `${folder}-after-crash`
   rmSync(copies, { recursive: true, force: true })
@@ -108,12 +108,60 @@ test('a file that another program holds: what cannot wait is on disk all the sam
   expect(content()).toEqual({ settings: {}, other: 1 })
 })
 
+test('a record that could not be stored does not turn up later', () => {
+  const records = new RecordFile(file)
+  records.replace('settings', {})
+  const aside = `${file}.aside`
+  renameSync(file, aside)
+  for (const place of [file, `${file}.changes`]) mkdirSync(place)
+  expect(records.replace('settings', 'refused')).toBe(false)
+  for (const place of [file, `${file}.changes`]) rmSync(place, { recursive: true })
+  renameSync(aside, file)
+  void records.change(set('language', 'ja'))
+  expect(afterCrash().records).toEqual({ settings: { language: 'ja' } })
+})
+
 test('an older record never comes back, also when its journal cannot be put away', () => {
   const records = new RecordFile(file)
   void records.change([{ path: ['settings'], value: 'older' }])
   mkdirSync(`${file}.bak.changes`)
   expect(records.replace('settings', 'newer')).toBe(true)
   expect(afterCrash().records).toEqual({ settings: 'newer' })
+})
+
+test('an older value never comes back when the disk was full between two changes', async () => {
+  const records = new RecordFile(file)
+  records.replace('settings', {})
+  void records.change(set('theme', 'older'))
+  const [journal, aside] = [`${file}.changes`, `${file}.aside`]
+  renameSync(journal, aside)
+  mkdirSync(journal)
+  expect(await records.change(set('theme', 'newer'))).toMatchObject({ success: false })
+  rmSync(journal, { recursive: true })
+  renameSync(aside, journal)
+
+  rmSync(`${file}.bak.changes`)
+  mkdirSync(`${file}.bak.changes`)
+  expect(await records.change([])).toEqual({ success: true })
+  expect(readFileSync(journal, 'utf8'), 'emptied where it is').toBe('')
+  void records.change(set('language', 'ja'))
+  expect(afterCrash().records).toEqual({ settings: { theme: 'newer', language: 'ja' } })
+})
+
+test('a change is confirmed only when it is on disk', async () => {
+  const records = new RecordFile(file)
+  records.replace('settings', {})
+  const onDisk = Promise.withResolvers<void>()
+  const handle = await open(file)
+  await handle.close()
+  const flush = vi.spyOn(Object.getPrototypeOf(handle), 'datasync').mockReturnValue(onDisk.promise)
+  const confirmed = vi.fn()
+  const change = records.change(set('language', 'ja')).then(confirmed)
+  await vi.waitFor(() => expect(flush).toHaveBeenCalled())
+  expect(confirmed).not.toHaveBeenCalled()
+  onDisk.resolve()
+  await change
+  expect(confirmed).toHaveBeenCalledWith({ success: true })
 })
 
 test('a file that cannot be read is no empty file: nothing is stored over it', async () => {
@@ -127,26 +175,50 @@ test('a file that cannot be read is no empty file: nothing is stored over it', a
   expect(records.records).toEqual({ settings: { theme: 'dark' } })
 })
 
+const inCodePage = (text: string) => Buffer.from(text, 'latin1')
+
 test.each([
-  ['cut off', '{"settings": {"first'],
-  ['empty after a power cut', ''],
-])('a file that is %s comes back whole, and the user hears of it', async (_case, damaged) => {
+  ['cut off', '{"settings": {"first', 'damaged'],
+  ['empty after a power cut', '', 'damaged'],
+  ['saved by an editor as "ANSI"', inCodePage('{"settings": {"first": "Café"}}'), 'damaged'],
+  ['taken away by another program', null, 'missing'],
+])('a file that is %s comes back whole, and the user hears of it', async (_case, found, reason) => {
+  const harm = () => (found === null ? rmSync(file) : writeFileSync(file, found))
   const records = new RecordFile(file)
   for (const name of ['first', 'second', 'third']) {
     await records.change([{ path: ['settings'], initial: {} }, ...set(name, 1)])
     await records.settle()
   }
   void records.change(set('fourth', 1))
-  writeFileSync(file, damaged)
+  harm()
 
   const next = new RecordFile(file)
   expect(next.records).toEqual({ settings: { first: 1, second: 1, third: 1, fourth: 1 } })
-  expect(next.notice?.en).toContain('restored from its copy')
-  expect(readFileSync(`${file}.corrupt.bak`, 'utf8')).toBe(damaged)
+  expect(next.notice?.en).toMatch(new RegExp(`was ${reason} .* restored from its copy of \\w+ \\d+, 20\\d\\d`))
+  if (found !== null) expect(readFileSync(`${file}.corrupt.bak`)).toEqual(Buffer.from(found))
   await next.settle()
   expect(afterCrash()).toMatchObject({ records: next.records, notice: null })
-  writeFileSync(file, damaged)
+  harm()
   expect(new RecordFile(file).records, 'a second time, too').toEqual(next.records)
+})
+
+test('a file that is taken away while the launcher runs leaves a whole copy behind', async () => {
+  const records = new RecordFile(file)
+  for (const name of ['first', 'second', 'third']) {
+    if (name === 'third') rmSync(file)
+    await records.change([{ path: ['settings'], initial: {} }, ...set(name, 1)])
+    await records.settle()
+  }
+  rmSync(file)
+  expect(afterCrash().records).toEqual(records.records)
+})
+
+test('a file in a code page loses only the letters that cannot be read when there is no copy', () => {
+  mkdirSync(folder, { recursive: true })
+  writeFileSync(file, inCodePage('{"settings": {"scene": "Café", "theme": "dark"}}'))
+  const records = new RecordFile(file)
+  expect(records.records).toMatchObject({ settings: { theme: 'dark' } })
+  expect(records.notice?.en).toContain('there is no copy')
 })
 
 test('a damaged file without a copy counts as empty, is kept, and the user hears of it', () => {

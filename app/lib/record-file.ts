@@ -1,4 +1,4 @@
-import { replaceFileIf, replaceFileSync } from '../../platform/files.ts'
+import { isThereSync, replaceFileIf, replaceFileSync } from '../../platform/files.ts'
 import { ExclusiveGate } from '../../shared/async/exclusive-gate.ts'
 import { type Change, withChanges } from '../../shared/record-changes.ts'
 import type { UnknownRecord } from '../../shared/records.ts'
@@ -9,26 +9,26 @@ import { Checksum } from './checksum.ts'
 import { indentedJson } from './indented-json.ts'
 import { journalOf, journalOfCopy, keepCopy, readRecords, renewCopy } from './records-on-disk.ts'
 
-/** Between two writings of the file lies so many times what the last one took, but never a long time. */
-const rest = { times: 20, longestMs: 5000 }
+/** Pause between two writes of the file: 20 times as long as the last write took, at most 5 s. */
+const writePause = { times: 20, maxMs: 5000 }
 
 /**
- * A file of records that change often. They are held here, and nobody else writes the file. What changed goes into a
- * journal at once, and into the file soon; a start after a crash brings both together.
+ * Keeps records that change often in memory; no other process writes their file. Changes go into a journal at once and
+ * into the file soon. After a crash, the next start applies the journal to the file.
  */
 export class RecordFile {
   readonly #file: string
   readonly #journal: ChangeJournal
   readonly #writing = new ExclusiveGate()
-  /** Missing until the file could be read. Never changed, only replaced. */
+  /** The current records. Undefined until the file has been read. Never changed in place, only replaced. */
   #records: UnknownRecord | undefined
-  /** What the file itself has of the records; missing while the copy stands in for it. */
+  /** The records as the file has them. Undefined while the file is damaged or missing and its copy is used. */
   #written: UnknownRecord | undefined
-  /** The journal lacks something, so only the file can make up for it. */
+  /** True after a failed write to the journal: only writing the whole file can save all changes then. */
   #isBehind = false
   #nextWriting: NodeJS.Timeout | undefined
-  #rest = 0
-  /** What the user should know of the file that was found. */
+  #writePauseMs = 0
+  /** Message for the user about a damaged or missing file. */
   notice: Text | null = null
 
   constructor(file: string) {
@@ -36,70 +36,70 @@ export class RecordFile {
     this.#journal = new ChangeJournal(journalOf(file))
   }
 
-  /** Throws while the file cannot be read. */
+  /** Throws while the file with the records can't be read. */
   get records(): UnknownRecord {
     this.#records ??= this.#load()
     return this.#records
   }
 
-  /** True when neither the file nor its journal has everything. */
+  /** True when the last changes are neither in the file nor in its journal. */
   get hasUnsavedChanges(): boolean {
     return this.#isBehind && this.#records !== this.#written
   }
 
   /**
-   * The changes hold from now on. The answer tells whether they and all before them are on disk. If not, the next call
-   * tries again, also one without changes.
+   * Applies the changes at once. The result says whether they and all earlier ones are on disk. If not, the next call
+   * tries again, even with an empty list.
    */
   async change(changes: readonly Change[]): Promise<Result> {
     try {
       this.#records = withChanges(this.records, changes)
+      this.#journal.add(changes)
       if (this.#isBehind) await this.settle()
-      else await this.#note(changes)
+      else await this.#writeJournal()
       return { success: true }
     } catch (error) {
       this.#isBehind = true
-      return { success: false, code: (error as NodeJS.ErrnoException).code, error: reported(error) }
+      return { success: false, code: (error as NodeJS.ErrnoException).code, error: logFailure(error) }
     }
   }
 
-  /** For those who cannot wait: the record is on disk when this returns. After a failure all is as before. */
+  /** Replaces one record synchronously. True when it is on disk; false when nothing was changed. */
   replace(name: string, record: unknown): boolean {
     const changes = [{ path: [name], value: record }]
     try {
       const records = withChanges(this.records, changes)
-      // The journal may have an older record of this name, which must not come after the file's
-      const isNoted = attempt(() => this.#journal.append(changes))
-      // What is being written now would put older records over these
+      this.#journal.add(changes)
+      attempt(() => this.#journal.write())
+      // A write that is still running would overwrite these records with older ones
       const isWritten = this.#writing.pending === 0 && this.#writeNow(records)
-      if (!isNoted && !isWritten) return false
+      if (!isWritten && this.#journal.removePending(changes)) return false
       this.#records = records
       if (isWritten) this.#finishWriting(records)
       else this.#settleSoon()
       return true
     } catch (error) {
-      reported(error)
+      logFailure(error)
       return false
     }
   }
 
-  /** Brings the file up to date. */
   settle(): Promise<void> {
     return this.#writing.run(async () => {
       const { records } = this
       if (records === this.#written) return
       const began = performance.now()
       const checksum = new Checksum()
-      await replaceFileIf(this.#file, checksum.over(indentedJson(records)), async () => {
+      await replaceFileIf(this.#file, checksum.passThrough(indentedJson(records)), async () => {
         this.#prepareFor(checksum.text)
         return true
       })
-      this.#rest = Math.min(rest.times * (performance.now() - began), rest.longestMs)
+      this.#writePauseMs = Math.min(writePause.times * (performance.now() - began), writePause.maxMs)
       this.#finishWriting(records)
     })
   }
 
-  /** False while another program holds the file, as those do that guard a computer. */
+  /** Replaces the file at once. False when that fails, such as while a virus scanner has the file open. */
   #writeNow(records: UnknownRecord): boolean {
     try {
       const content = Buffer.concat([...indentedJson(records)])
@@ -107,31 +107,41 @@ export class RecordFile {
       replaceFileSync(this.#file, content)
       return true
     } catch (error) {
-      reported(error)
+      logFailure(error)
       return false
     }
   }
 
-  async #note(changes: readonly Change[]): Promise<void> {
-    if (changes.length > 0) {
-      this.#journal.append(changes)
+  async #writeJournal(): Promise<void> {
+    if (this.#records !== this.#written) {
+      this.#journal.write()
       this.#settleSoon()
     }
     await this.#journal.flushed()
   }
 
-  /** New content is about to take the file's place. Whenever that is cut off, the next start finds everything. */
+  /**
+   * Prepares the journal and the backup copy before the file is replaced, so that the next start finds all records even
+   * if the write is cut off.
+   */
   #prepareFor(state: string): void {
-    this.#journal.follow(state)
-    // Neither must keep the file from being written
-    attempt(() => this.#journal.append([]))
-    if (this.#written) attempt(() => keepCopy(this.#file))
+    // A copy or journal that can't be written must not keep the file from being written
+    attempt(() => this.#keepCopy())
+    this.#journal.noteState(state)
+    attempt(() => this.#journal.write())
+  }
+
+  /** Copies the file before it is replaced. If another program has removed it, the copy is made from memory. */
+  #keepCopy(): void {
+    if (!this.#written) return
+    if (isThereSync(this.#file)) keepCopy(this.#file)
+    else this.#journal.noteState(renewCopy(this.#file, this.#written))
   }
 
   #finishWriting(records: UnknownRecord): void {
     this.#written = records
     if (records === this.#records) {
-      attempt(() => this.#journal.endAs(journalOfCopy(this.#file)))
+      attempt(() => this.#journal.moveTo(journalOfCopy(this.#file)))
       this.#isBehind = false
     } else {
       this.#settleSoon()
@@ -141,25 +151,25 @@ export class RecordFile {
   #settleSoon(): void {
     this.#nextWriting ??= setTimeout(() => {
       this.#nextWriting = undefined
-      this.settle().catch(reported)
-    }, this.#rest).unref()
+      this.settle().catch(logFailure)
+    }, this.#writePauseMs).unref()
   }
 
   #load(): UnknownRecord {
     const { records, state, notice = null } = readRecords(this.#file)
-    const noted = this.#journal.read(state)
-    // What goes with another state of the file must not join what comes now
-    if (noted.length === 0) this.#journal.clear()
-    const whole = withChanges(records, noted)
+    const journaled = this.#journal.read(state)
+    // The journal holds only changes for another state of the file. New changes must not join them
+    if (journaled.length === 0) this.#journal.clear()
+    const currentRecords = withChanges(records, journaled)
     if (state !== null) {
       this.#written = records
-      this.#journal.follow(state)
+      this.#journal.noteState(state)
     } else {
-      attempt(() => this.#journal.follow(renewCopy(this.#file, whole)))
+      attempt(() => this.#journal.noteState(renewCopy(this.#file, currentRecords)))
     }
-    if (state === null || noted.length > 0) this.#settleSoon()
+    if (state === null || journaled.length > 0) this.#settleSoon()
     this.notice = notice
-    return whole
+    return currentRecords
   }
 }
 
@@ -168,12 +178,12 @@ function attempt(work: () => void): boolean {
     work()
     return true
   } catch (error) {
-    reported(error)
+    logFailure(error)
     return false
   }
 }
 
-function reported(error: unknown): string {
+function logFailure(error: unknown): string {
   console.error('[SharedState] 保存失败:', errorText(error))
   return errorText(error)
 }

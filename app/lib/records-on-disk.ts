@@ -1,6 +1,6 @@
-import { existsSync, linkSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { readFileSync, rmSync, statSync } from 'node:fs'
 import path from 'node:path'
-import { isTemporaryName, replaceFileSync, setAsideSync } from '../../platform/files.ts'
+import { isTemporaryName, keepAsSync, namesInSync, replaceFileSync, setAsideSync } from '../../platform/files.ts'
 import { withChanges } from '../../shared/record-changes.ts'
 import { isRecord, type UnknownRecord } from '../../shared/records.ts'
 import { errorText } from '../../shared/results.ts'
@@ -11,42 +11,50 @@ import { indentedJson } from './indented-json.ts'
 
 export interface RecordsOnDisk {
   readonly records: UnknownRecord
-  /** Tells this content of the file from every other one. Null when the file is damaged. */
+  /** Checksum of the file. Null when the file is damaged or missing and its copy is used. */
   readonly state: string | null
-  /** What the user should know. */
+  /** Tells the user about a damaged or missing file. */
   readonly notice?: Text
 }
 
-/** Empty when there is no file. The copy helps where it is damaged. Throws while the file cannot be read. */
+/**
+ * Reads the records; a new user has none. If the file is damaged or missing, for example because a virus scanner or
+ * cloud program moved it, its copy is used. Throws while a file can't be read.
+ */
 export function readRecords(file: string): RecordsOnDisk {
   removeUnfinished(file)
-  const bytes = readPatiently(file)
-  const state = Checksum.of(bytes ?? new Uint8Array())
-  const records = bytes ? parsed(bytes) : {}
-  if (records) return { records, state }
-  const copy = readCopy(file)
-  const notice = noticeOf(path.basename(file), keepDamaged(file), copy !== null)
-  return { records: copy ?? {}, state: null, notice }
+  const bytes = readWithRetry(file)
+  const records = bytes && parsed(bytes)
+  if (records) return { records, state: Checksum.of(bytes) }
+  const copyBytes = readWithRetry(copyOf(file))
+  if (!bytes && !copyBytes) return { records: {}, state: Checksum.of(new Uint8Array()) }
+
+  const copy = copyBytes && readCopy(file, copyBytes)
+  if (!bytes && copy) {
+    return { records: copy.records, state: null, notice: noticeOfMissing(path.basename(file), copy.date) }
+  }
+  const damaged = bytes ? file : copyOf(file)
+  const notice = noticeOfDamaged(path.basename(damaged), keepDamaged(damaged), copy?.date)
+  // Without a copy, keep the damaged file's settings even if some characters can't be decoded
+  return { records: copy?.records ?? (bytes && parsed(bytes, { fatal: false })) ?? {}, state: null, notice }
 }
 
 /**
- * Keeps the file as it is, right before new content takes its place. Together with the journal of what came after it is a
- * copy of the new content, too, and costs nothing.
+ * Keeps the current file as the backup copy, right before it is replaced. Together with the journal of later changes it
+ * also backs up the new content, at no cost.
  */
 export function keepCopy(file: string): void {
-  if (!existsSync(file)) return
-  rmSync(copyOf(file), { force: true })
-  linkSync(file, copyOf(file))
+  keepAsSync(file, copyOf(file))
 }
 
-/** For records that the damaged file does not have. Gives the copy's state. */
+/** Writes these records as the backup copy when the file itself lacks them. Returns the copy's checksum. */
 export function renewCopy(file: string, records: UnknownRecord): string {
   const content = Buffer.concat([...indentedJson(records)])
   replaceFileSync(copyOf(file), content)
   return Checksum.of(content)
 }
 
-/** The place for that journal, as soon as the file has everything that stands in it. */
+/** Path of the copy's journal. The file's journal is moved there when the file has all its changes. */
 export function journalOfCopy(file: string): string {
   return journalOf(copyOf(file))
 }
@@ -59,16 +67,22 @@ function copyOf(file: string): string {
   return `${file}.bak`
 }
 
-function readCopy(file: string): UnknownRecord | null {
-  const bytes = readPatiently(copyOf(file))
-  const records = bytes && parsed(bytes)
-  return records && withChanges(records, new ChangeJournal(journalOfCopy(file)).read(Checksum.of(bytes)))
+/** `date` is when the copy or its journal last changed. Null when the copy is damaged too. */
+function readCopy(file: string, bytes: Uint8Array): { readonly records: UnknownRecord; readonly date: Date } | null {
+  const records = parsed(bytes)
+  if (!records) return null
+  const changes = new ChangeJournal(journalOfCopy(file)).read(Checksum.of(bytes))
+  const newest = changes.length > 0 ? journalOfCopy(file) : copyOf(file)
+  return { records: withChanges(records, changes), date: statSync(newest).mtime }
 }
 
-/** Null when it is damaged. The mark that text editors of Windows put before a text is passed over. */
-function parsed(bytes: Uint8Array): UnknownRecord | null {
+/**
+ * Parses the settings file. Null when its content is damaged. That includes text saved in a Windows code page ("ANSI"),
+ * whose accents and Chinese characters would be lost. A byte order mark is ignored.
+ */
+function parsed(bytes: Uint8Array, { fatal } = { fatal: true }): UnknownRecord | null {
   try {
-    const value: unknown = JSON.parse(new TextDecoder().decode(bytes))
+    const value: unknown = JSON.parse(new TextDecoder('utf-8', { fatal }).decode(bytes))
     return isRecord(value) ? value : null
   } catch (error) {
     console.error('[SharedState] 读取失败:', errorText(error))
@@ -78,34 +92,46 @@ function parsed(bytes: Uint8Array): UnknownRecord | null {
 
 function keepDamaged(file: string): string {
   try {
-    const aside = path.basename(setAsideSync(file) ?? file)
-    console.error('[SharedState] 已备份损坏状态文件:', aside)
-    return aside
+    const keptName = path.basename(setAsideSync(file) ?? file)
+    console.error('[SharedState] 已备份损坏状态文件:', keptName)
+    return keptName
   } catch (error) {
     console.error('[SharedState] 备份损坏状态文件失败:', errorText(error))
     return path.basename(file)
   }
 }
 
-function noticeOf(name: string, aside: string, isRestored: boolean): Text {
-  return isRestored
+function noticeOfMissing(name: string, date: Date): Text {
+  return {
+    zh: `设置文件 ${name} 不见了，可能被杀毒软件或云同步程序移走。已用 ${dateIn('zh-CN', date)} 的副本恢复`,
+    en: `Your settings file ${name} was missing and has been restored from its copy of ${dateIn('en-US', date)}. A virus scanner or a cloud program may have moved it`,
+    ja: `設定ファイル ${name} が見つからないため、${dateIn('ja-JP', date)} のコピーから復元しました。ウイルス対策ソフトやクラウド同期が移動した可能性があります`,
+  }
+}
+
+function noticeOfDamaged(name: string, keptName: string, date: Date | undefined): Text {
+  return date
     ? {
-        zh: `设置文件 ${name} 已损坏，已用完好的副本恢复。损坏的文件保存为 ${aside}`,
-        en: `Your settings file ${name} was damaged and has been restored from its copy. The damaged file is kept as ${aside}`,
-        ja: `設定ファイル ${name} が破損していたため、コピーから復元しました。破損したファイルは ${aside} として残してあります`,
+        zh: `设置文件 ${name} 已损坏，已用 ${dateIn('zh-CN', date)} 的完好副本恢复。损坏的文件保存为 ${keptName}`,
+        en: `Your settings file ${name} was damaged and has been restored from its copy of ${dateIn('en-US', date)}. The damaged file is kept as ${keptName}`,
+        ja: `設定ファイル ${name} が破損していたため、${dateIn('ja-JP', date)} のコピーから復元しました。破損したファイルは ${keptName} として残してあります`,
       }
     : {
-        zh: `设置文件 ${name} 已损坏且没有可用的副本，请检查您的设置和工作流。损坏的文件保存为 ${aside}`,
-        en: `Your settings file ${name} was damaged and there is no copy. Please check your settings and workflows. The damaged file is kept as ${aside}`,
-        ja: `設定ファイル ${name} が破損しており、コピーもありません。設定とワークフローをご確認ください。破損したファイルは ${aside} として残してあります`,
+        zh: `设置文件 ${name} 已损坏且没有可用的副本，请检查您的设置和工作流。损坏的文件保存为 ${keptName}`,
+        en: `Your settings file ${name} was damaged and there is no copy. Please check your settings and workflows. The damaged file is kept as ${keptName}`,
+        ja: `設定ファイル ${name} が破損しており、コピーもありません。設定とワークフローをご確認ください。破損したファイルは ${keptName} として残してあります`,
       }
 }
 
+function dateIn(language: string, date: Date): string {
+  return date.toLocaleString(language, { dateStyle: 'long', timeStyle: 'short' })
+}
+
 /**
- * Null when there is no file. Another program may hold it for a moment, so one more look before giving up. One that lies on
- * a bad place of the disk is never read again, and counts as damaged.
+ * Reads a file, or returns null when there is none. Tries three times, since another program may lock it for a moment.
+ * A file on a damaged part of the disk (`EIO`) counts as damaged.
  */
-function readPatiently(file: string): Uint8Array | null {
+function readWithRetry(file: string): Uint8Array | null {
   for (let attempt = 1; ; attempt += 1) {
     try {
       return readFileSync(file)
@@ -122,18 +148,17 @@ function readPatiently(file: string): Uint8Array | null {
   }
 }
 
-/** Whoever was writing them has been killed. */
+/**
+ * Deletes temporary files of a launcher that was killed while it wrote. A failure is only logged, since the next start
+ * tries again.
+ */
 function removeUnfinished(file: string): void {
   const folder = path.dirname(file)
-  for (const name of namesIn(folder)) {
-    if (name.startsWith(path.basename(file)) && isTemporaryName(name)) rmSync(path.join(folder, name), { force: true })
-  }
-}
-
-function namesIn(folder: string): readonly string[] {
   try {
-    return readdirSync(folder)
-  } catch {
-    return []
+    for (const name of namesInSync(folder)) {
+      if (name.startsWith(path.basename(file)) && isTemporaryName(name)) rmSync(path.join(folder, name))
+    }
+  } catch (error) {
+    console.warn('[SharedState]', errorText(error))
   }
 }

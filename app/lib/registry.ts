@@ -1,5 +1,6 @@
-import { existsSync, rmSync } from 'node:fs'
+import { rmSync } from 'node:fs'
 import path from 'node:path'
+import { existsIfReadable } from '../../platform/files.ts'
 import { runPowerShell } from '../../platform/powershell.ts'
 import { deleteRegistryValue, readRegistryText, writeRegistryText } from '../../platform/registry.ts'
 import { errorText } from '../../shared/results.ts'
@@ -11,7 +12,10 @@ const VTS_KEY = String.raw`SOFTWARE\Tavrin\VTubeStudio`
 const RUN_KEY = String.raw`SOFTWARE\Microsoft\Windows\CurrentVersion\Run`
 const RUNTIME_AUTOSTART_NAME = 'QuorelModelRuntime'
 
-/** The current user's registry and the startup entry of the model runtime. Failures are answers, never exceptions. */
+/**
+ * Reads and writes the current user's registry and the startup entry of the model runtime. Failures are returned, never
+ * thrown.
+ */
 export const Registry = {
   LAUNCHER_KEY,
   VTS_KEY,
@@ -24,7 +28,7 @@ export const Registry = {
     return reported(writeRegistryText(key, name, value), '[Registry] 写入失败:', name)
   },
 
-  /** True also when the value never was there. */
+  /** Deletes a registry value. True also when the value didn't exist. */
   remove(key: string, name: string): boolean {
     return reported(deleteRegistryValue(key, name), '[Registry] 删除失败:', name)
   },
@@ -38,7 +42,7 @@ export const Registry = {
   saveVtsPath: (vtsPath: string): boolean => Registry.write(VTS_KEY, 'Path', vtsPath),
   getVtsPath: (): string | null => Registry.read(VTS_KEY, 'Path'),
 
-  /** Read back, since an older launcher or an upgrade with other rights can leave another value behind. */
+  /** Checks the saved letter by reading it back, since an upgrade with other rights can leave an old one behind. */
   saveVirtualDrive(value?: string): boolean {
     const letter = driveLetter(value || DEFAULT_VIRTUAL_DRIVE)
     if (!letter || !Registry.write(VTS_KEY, 'VirtualDrive', letter)) return false
@@ -46,7 +50,7 @@ export const Registry = {
   },
   getVirtualDrive: (): string | null => driveLetter(Registry.read(VTS_KEY, 'VirtualDrive') ?? ''),
 
-  /** Removes the startup entry in every form; the backend makes it. */
+  /** Removes the startup entry in all its forms. Only the backend creates it. */
   async setRuntimeAutostart(_enabled: false): Promise<boolean> {
     const removed = [
       Registry.remove(RUN_KEY, RUNTIME_AUTOSTART_NAME),
@@ -56,7 +60,7 @@ export const Registry = {
     return removed.includes(true)
   },
 
-  /** What starts the runtime at log-on, or null. */
+  /** Returns what starts the model runtime when the user logs on, or null. */
   async getRuntimeAutostartCommand(): Promise<string | null> {
     if (await Registry.hasRuntimeScheduledTask()) return `[scheduled-task] ${RUNTIME_AUTOSTART_NAME}`
     if (Registry.hasRuntimeStartupShortcut()) return `[startup-shortcut] ${runtimeStartupShortcutPath()}`
@@ -87,7 +91,7 @@ export const Registry = {
 
   hasRuntimeStartupShortcut(): boolean {
     const shortcut = runtimeStartupShortcutPath()
-    return shortcut !== null && existsSync(shortcut)
+    return shortcut !== null && existsIfReadable(shortcut)
   },
 }
 
@@ -98,7 +102,7 @@ function runtimeStartupShortcutPath(): string | null {
   return path.join(APPDATA, ...startup, `${RUNTIME_AUTOSTART_NAME}.lnk`)
 }
 
-/** Exit code 0 means yes, 1 means no. */
+/** Runs a PowerShell script whose exit code is the answer: 0 for yes, 1 for no. */
 async function isConfirmed(script: string): Promise<boolean> {
   if (process.platform !== 'win32') return false
   const { exitCode, output, errors } = await runPowerShell(script)

@@ -4,17 +4,17 @@ import { errorText } from '../../shared/results.ts'
 import { outsideAddresses } from './addresses.ts'
 import { log } from './shared.ts'
 
-/** Where all versions of this edition lie; null when this build was not given the address. */
+/** Page with all versions of this edition. Null when the build has no address for it. */
 export function releasePage(): string | null {
   const { cnReleasePages, globalReleasePages } = outsideAddresses()
   const page = URL.parse(`${process.env.LAUNCHER_EDITION === 'cn' ? cnReleasePages : globalReleasePages}/releases`)
   return page?.href ?? null
 }
 
-/** Errors that repeat share one box, and its button is to open one page. */
+/** Repeated errors share one message box, and all of them react to its button. The page must open only once. */
 const opening = new SingleFlight<void>()
 
-/** Needs neither the launcher's own page nor its window. */
+/** Opens the release page in the user's browser, even when the launcher's own window doesn't work. */
 export function openReleasePage(): Promise<void> {
   return opening.run(() =>
     openOutside(releasePage() ?? '').catch(error => log().error('[Update] 无法打开发布页面:', errorText(error))),

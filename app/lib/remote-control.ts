@@ -2,7 +2,7 @@ import type { ShellWindow } from '../../platform/shell/types.ts'
 import { errorText } from '../../shared/results.ts'
 import { state } from './shared.ts'
 
-/** What a test or benchmark may ask of the running program. */
+/** Commands that a test or benchmark can send to the running program. */
 export type ControlRequest =
   | { readonly ask: 'evaluate'; readonly expression: string }
   | { readonly ask: 'screenshot' }
@@ -17,33 +17,33 @@ export type ControlMessage = { readonly id: number } & ControlRequest
 export type ControlReply = { readonly id: number; readonly value?: unknown; readonly error?: string }
 
 /**
- * Obeys the process that started this one with a Node message channel, and nobody else: no other program can open that
+ * Carries out commands of the process that started this one with a Node message channel. No other program can open that
  * channel, and a launcher that its user started has none.
  */
 export function obeyParentProcess(window: ShellWindow): void {
   if (!process.send) return
   process.on('message', async (message: ControlMessage) => {
-    tellParent(await carryOut(message))
+    sendToParent(await answerMessage(message))
   })
   process.once('disconnect', () => {
     if (!window.destroyed) window.close()
   })
-  window.on('loaded', () => tellParent('ready'))
+  window.on('loaded', () => sendToParent('ready'))
 }
 
-function tellParent(message: ControlReply | 'ready'): void {
+function sendToParent(message: ControlReply | 'ready'): void {
   if (process.connected) process.send?.(message)
 }
 
-async function carryOut(message: ControlMessage): Promise<ControlReply> {
+async function answerMessage(message: ControlMessage): Promise<ControlReply> {
   try {
-    return { id: message.id, value: await act(message) }
+    return { id: message.id, value: await execute(message) }
   } catch (error) {
     return { id: message.id, error: errorText(error) }
   }
 }
 
-async function act(request: ControlRequest): Promise<unknown> {
+async function execute(request: ControlRequest): Promise<unknown> {
   const window = state.mainWindow
   if (!window || window.destroyed) throw new Error('The launcher has no window')
   switch (request.ask) {

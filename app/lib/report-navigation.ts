@@ -2,34 +2,34 @@ import type { NavigationRules } from '../../platform/shell/types.ts'
 import { refusesNavigation } from '../../platform/shell/views/navigation-rules.ts'
 import { mainAddress } from './addresses.ts'
 
-/** Where Douyin's filing page stands. */
+/** Site with Douyin's filing page. */
 const reportSite = new URL(mainAddress('filingOrigin') ?? 'https://filing.invalid')
 
 export const REPORT_URL = new URL('/v/copyright', reportSite).href
 
 export const ALLOWED_HOSTS: ReadonlySet<string> = new Set([reportSite.host])
 
-/** The filing page leads hidden frames there again and again; Windows would ask the user for a program each time. */
+/** Schemes that the filing page opens in hidden frames. Windows would ask the user for a program each time. */
 export const REPORT_BLOCKED_SCHEMES: ReadonlySet<string> = new Set(['bytedance:'])
 
-/** In force in every view from its first page on. */
+/** Navigation rules for all web views. They apply from the first page on. */
 export const navigationRules: NavigationRules = {
   refusedSchemes: [...REPORT_BLOCKED_SCHEMES],
   strictSites: [...ALLOWED_HOSTS].map(host => `${reportSite.protocol}//${host}`),
 }
 
-/** Whether a view that shows the first address must not follow the second. */
+/** True when a web view that shows `shown` must not open `address`. */
 export function shouldBlockReportNavigation(shown: string, address: string): boolean {
   return refusesNavigation(navigationRules, shown, address)
 }
 
-/** Any page of the filing site. */
+/** True for every page of the filing site. */
 export function isStrictlyAllowedReportUrl(address: string): boolean {
   const url = URL.parse(address.trim())
   return url !== null && url.protocol === reportSite.protocol && ALLOWED_HOSTS.has(url.host)
 }
 
-/** Also for a view that has shown nothing yet. */
+/** True for the filing site, and for a web view that hasn't shown a page yet. */
 export function isAllowedReportUrl(address: string): boolean {
   return ['', 'about:blank'].includes(address.trim()) || isStrictlyAllowedReportUrl(address)
 }

@@ -4,7 +4,7 @@ import { isRecord, type UnknownRecord } from '../../shared/records.ts'
 import type { AnyAnswer } from '../../shared/results.ts'
 import { type BackendArguments, callPython } from './python-bridge.ts'
 
-/** Code of a caller's expired wait. The stop itself goes on. */
+/** Error code when a caller's timeout expires. The stop itself continues. */
 export const RUNTIME_STOP_WAIT_TIMEOUT = 'RUNTIME_STOP_WAIT_TIMEOUT'
 
 export interface WaitOptions {
@@ -14,7 +14,7 @@ export interface WaitOptions {
 
 type RunStop = (args: BackendArguments) => Promise<AnyAnswer>
 
-/** At most one stop runs; everybody who asks meanwhile shares its outcome, and nobody who stops waiting ends it. */
+/** Runs at most one stop at a time. Callers share its result, and a caller's timeout doesn't end it. */
 export function createRuntimeStopCoordinator(runStop: RunStop) {
   if (typeof runStop !== 'function') throw new TypeError('runStop must be a function')
   const stop = new SingleFlight<AnyAnswer>()
@@ -42,12 +42,12 @@ export function createRuntimeStopCoordinator(runStop: RunStop) {
 
 const shared = createRuntimeStopCoordinator(args => callPython('stop', args))
 
-/** Waits for the one graceful stop of the encrypted runtime, starting it when none runs. */
+/** Stops the encrypted runtime, or waits for the stop that is already running. */
 export const waitForRuntimeStop = shared.wait
 
 /**
- * The runtime is known to be down with nothing lost: it was not active, or its cache was saved and the drive unmounted,
- * or an unusable runtime was discarded and the drive unmounted.
+ * True when the runtime has certainly stopped without a loss: it was not active, or its changes were saved and the
+ * drive was unmounted, or an unusable runtime was discarded and the drive was unmounted.
  */
 export function isVerifiedStop(stop: AnyAnswer): boolean {
   if (!stop.success) return false
@@ -59,7 +59,7 @@ export function isVerifiedStop(stop: AnyAnswer): boolean {
 export type CacheState = 'verified' | 'partial' | 'absent' | 'invalid' | 'unknown'
 const cacheStates: readonly CacheState[] = ['verified', 'partial', 'absent', 'invalid', 'unknown']
 
-/** The model cache that remains after a stop. */
+/** Returns the state of the saved model changes that are left after a stop. */
 export function fallbackCacheState(stop: UnknownRecord): CacheState {
   const recovery = isRecord(stop.recoveryResult) ? stop.recoveryResult : {}
   const cache = [stop.fallbackCache, recovery.fallbackCache].find(isRecord)

@@ -4,9 +4,9 @@ import {
   afterAction,
   afterStopBegan,
   afterStopEnded,
-  faultInStatus,
   isVtsRunning,
   NO_RUNTIME_YET,
+  refusalReasonOf,
   type StopContext,
   targetAfterFailedStop,
   targetOf,
@@ -14,7 +14,7 @@ import {
 
 type Step = 'A' | 'B' | 'stop' | 'stop ends'
 
-/** Actions for two runtimes, and stops of the first, in the order in which they arrive. */
+/** Records actions for two runtimes and stops of the first one, in this order. */
 function play(steps: readonly Step[]) {
   let history = NO_RUNTIME_YET
   const actions: ActionContext[] = []
@@ -68,7 +68,7 @@ test.each([
   [{ success: true, active: true, launcher_projection_present: true }, 'no_launcher_runtime_side_effect'],
   [{ success: true, active: false, owned_vfs_process: true }, 'no_launcher_runtime_side_effect'],
   [{ success: false, active: true, owned_vfs_process: true }, 'runtime_status_unavailable'],
-])('the status %j has the fault %s', (status, fault) => expect(faultInStatus(status)).toBe(fault))
+])('the status %j has the fault %s', (status, fault) => expect(refusalReasonOf(status)).toBe(fault))
 
 test.each([
   [{ success: true, vts_running: true }, true],

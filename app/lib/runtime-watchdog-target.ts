@@ -1,16 +1,16 @@
 import type { AnyAnswer } from '../../shared/results.ts'
 
-/** Decides for which runtime a watchdog may start, out of the order in which actions and stops have arrived. */
+/** Decides for which runtime a watchdog may start, by the order of actions and stops. */
 
 export interface RuntimeIdentity {
   readonly vtsRoot: string
   readonly globalEdition: boolean
   readonly mountLetter: string
-  /** Equal for one runtime, however its folder is written. */
+  /** Key that is the same for all spellings of the runtime's folder. */
   readonly identityKey: string
 }
 
-/** The runtime that an action works on, fixed when the action arrives. */
+/** The runtime that an action uses, as it was when the action arrived. */
 export interface ActionContext extends RuntimeIdentity {
   readonly stopGeneration: number
   readonly seq: number
@@ -21,11 +21,11 @@ export interface StopContext extends RuntimeIdentity {
 }
 
 export interface RuntimeHistory {
-  /** Stops begun so far; an action from before the last one is void. */
+  /** Number of stops begun. Actions from before the last one are ignored. */
   readonly stopGeneration: number
   readonly stopsInFlight: number
   readonly lastSeq: number
-  /** The newest action since the last stop began. */
+  /** The latest action since the last stop began. */
   readonly latest: ActionContext | null
 }
 
@@ -49,27 +49,33 @@ export function afterStopEnded(history: RuntimeHistory): RuntimeHistory {
 }
 
 /**
- * The context to act on, or null when it is void. An older action for the same runtime moves on to the newest one, so
- * the action that ends last still gets its watchdog; one for another runtime never replaces a newer target.
+ * Returns the action whose runtime may get a watchdog, or null. An older action for the same runtime is replaced by the
+ * latest one, so that it still leads to a watchdog. An action for another runtime is ignored.
  */
 export function targetOf(history: RuntimeHistory, context: ActionContext): ActionContext | null {
   const { latest, stopsInFlight } = history
   return stopsInFlight === 0 && latest && isSameRuntime(latest, context) ? latest : null
 }
 
-/** Through a stop a runtime becomes another one: what was found out before is no longer true. */
+/** True when both actions use the same runtime, and no stop began between them. */
 export function isSameRuntime(one: ActionContext, other: ActionContext): boolean {
   return one.identityKey === other.identityKey && one.stopGeneration === other.stopGeneration
 }
 
-/** Whose watchdog a failed stop brings back: that of a newer action, else its own. Null when a newer stop sees to it. */
+/**
+ * Returns the runtime that needs its watchdog back after a failed stop: that of a newer action, or else the stopped
+ * one. Null when a newer stop handles it.
+ */
 export function targetAfterFailedStop(history: RuntimeHistory, stop: StopContext): RuntimeIdentity | null {
   const isNewest = history.stopsInFlight === 0 && history.stopGeneration === stop.stopGeneration
   return isNewest ? (history.latest ?? stop) : null
 }
 
-/** Only a runtime of this launcher counts. Projected folders alone prove nothing: another installation has such too. */
-export function faultInStatus(answer: AnyAnswer) {
+/**
+ * Returns why no watchdog may start, or null when this launcher's runtime is active. Linked model folders are no proof,
+ * since another installation may have created them.
+ */
+export function refusalReasonOf(answer: AnyAnswer) {
   if (!answer.success) return 'runtime_status_unavailable'
   const { active, owned_vfs_process, slow_runtime_present } = answer
   const isOurs = active === true && (owned_vfs_process === true || slow_runtime_present === true)

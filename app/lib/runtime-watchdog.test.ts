@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process'
-import { beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 
 const backend = vi.hoisted(() => ({
   calls: [] as string[],
@@ -32,12 +32,17 @@ const failed = { success: false }
 
 beforeEach(async () => {
   vi.resetModules()
-  for (const method of ['log', 'info', 'warn'] as const) vi.spyOn(console, method).mockImplementation(() => {})
   Object.assign(backend, { calls: [], started: [], hold: null, pid: process.ppid })
   backend.status = { success: true, active: true, owned_vfs_process: true }
   backend.vts = { success: true, vts_running: true }
   watchdog = await import('./runtime-watchdog.ts')
   shared = await import('./shared.ts')
+})
+
+// Ends this launcher's retries, which would affect the next test
+afterEach(() => {
+  vi.useRealTimers()
+  shared.state.isQuitting = true
 })
 
 function after(
@@ -88,6 +93,22 @@ test.each([
   if (status) backend.status = status
   if (vts) backend.vts = vts
   expect(await after(failed)).toMatchObject({ reason, started: reason === 'watchdog_ensured' })
+})
+
+test.each([
+  ['the runtime', { status: { success: false } }],
+  ['VTube Studio', { vts: new Error('too late') }],
+  ['VTube Studio, which answers with a failure', { vts: { success: false } }],
+])('a check of %s without an answer is repeated, so that quitting leaves the avatar on stage', async (_, silence) => {
+  vi.useFakeTimers()
+  const answers = { status: backend.status, vts: backend.vts }
+  Object.assign(backend, silence)
+  expect(await after(failed)).toMatchObject({ started: false })
+  await vi.advanceTimersByTimeAsync(2000)
+  expect(backend.started).toEqual([])
+  Object.assign(backend, answers)
+  await vi.advanceTimersByTimeAsync(2000)
+  expect(backend.started).toHaveLength(1)
 })
 
 test('a runtime that has its watchdog gets no second one while a launch waits', async () => {
@@ -156,7 +177,7 @@ test('a stop during the check makes its answer worthless', async () => {
 
 test('an action that throws is followed up like a failed one', async () => {
   const run = () => Promise.reject(new Error('broken pipe'))
-  await expect(watchdog.underRuntimeWatchdog('D:\\VTS', true, {}, run)).rejects.toThrow('broken pipe')
+  await expect(watchdog.withRuntimeWatchdog('D:\\VTS', true, {}, run)).rejects.toThrow('broken pipe')
   expect(backend.started).toHaveLength(1)
 })
 

@@ -6,11 +6,11 @@ import {
   afterAction,
   afterStopBegan,
   afterStopEnded,
-  faultInStatus,
   isSameRuntime,
   isVtsRunning,
   NO_RUNTIME_YET,
   type RuntimeIdentity,
+  refusalReasonOf,
   type StopContext,
   targetAfterFailedStop,
   targetOf,
@@ -21,9 +21,9 @@ import { checkVtsRunning, installationKey } from './vts-check.ts'
 export type { ActionContext }
 
 /**
- * A detached watchdog guards the encrypted runtime after the launcher has gone. This module decides when to start one,
- * and sees to it that a late answer never gives a watchdog to the wrong runtime: another folder, edition or drive
- * letter, or one that a stop has removed since.
+ * Starts the watchdog, a separate process that guards the encrypted runtime after the launcher has closed. A late
+ * answer must never lead to a watchdog for the wrong runtime: one with another folder, edition or drive letter, or one
+ * that was stopped meanwhile.
  */
 
 export interface WatchdogOutcome {
@@ -54,17 +54,16 @@ let lastStarted: StartedWatchdog | null = null
 let ensuring: { target: ActionContext; outcome: Promise<WatchdogOutcome> } | null = null
 
 /**
- * Runs an action that can bring up a runtime, for the runtime that was meant when the action arrived, and sees to the
- * watchdog afterwards, also when the action fails.
+ * Runs an action that can start a runtime, then starts the watchdog if the runtime needs one, even if the action fails.
  */
-export async function underRuntimeWatchdog<Answer extends Result>(
+export async function withRuntimeWatchdog<Answer extends Result>(
   vtsRoot: string | null,
   globalEdition: boolean,
   options: { readonly probeRuntimeOnSuccess?: boolean },
   run: (context: ActionContext) => Promise<Answer>,
 ): Promise<Answer> {
   const actionContext = captureRuntimeWatchdogAction(vtsRoot, globalEdition)
-  underWay += 1
+  runningActions += 1
   const follow = (result: Result) =>
     ensureRuntimeWatchdogAfterRuntimeAction(result, vtsRoot, globalEdition, { ...options, actionContext })
   try {
@@ -75,21 +74,24 @@ export async function underRuntimeWatchdog<Answer extends Result>(
     await follow({ ...failure(error), code: 'BACKEND_CALL_FAILED' })
     throw error
   } finally {
-    underWay -= 1
-    ended += 1
+    runningActions -= 1
+    finishedActions += 1
   }
 }
-let underWay = 0
-let ended = 0
+let runningActions = 0
+let finishedActions = 0
 
-/** What a look at the runtime finds, or `otherwise` when an action that can bring one up was at work meanwhile. */
+/**
+ * Returns what `look` finds out about the runtime, or `otherwise` when an action that can start a runtime ran
+ * meanwhile.
+ */
 export async function unlessRuntimeStarts<Finding>(look: () => Promise<Finding>, otherwise: Finding): Promise<Finding> {
-  const endedBefore = ended
-  const finding = underWay === 0 ? await look() : otherwise
-  return underWay === 0 && ended === endedBefore ? finding : otherwise
+  const endedBefore = finishedActions
+  const finding = runningActions === 0 ? await look() : otherwise
+  return runningActions === 0 && finishedActions === endedBefore ? finding : otherwise
 }
 
-/** Call this when a runtime action arrives, before it waits for anything. */
+/** Records the runtime that an action uses. Call this when the action arrives, before it waits for anything. */
 export function captureRuntimeWatchdogAction(
   vtsRoot: string | null | undefined,
   globalEdition: boolean,
@@ -100,7 +102,7 @@ export function captureRuntimeWatchdogAction(
   return changed.latest
 }
 
-/** Call this when the action has ended, with its result or a failure. Never throws; a problem becomes a reason. */
+/** Starts the watchdog after an action if the runtime needs one. Never throws: the outcome has a reason instead. */
 export async function ensureRuntimeWatchdogAfterRuntimeAction(
   result: Result,
   vtsRoot: string | null | undefined,
@@ -110,18 +112,24 @@ export async function ensureRuntimeWatchdogAfterRuntimeAction(
   const given = options.actionContext ?? captureRuntimeWatchdogAction(vtsRoot, globalEdition)
   const context = validTarget(given)
   if (!context) return notStarted('launcher_stopping')
-  // A failed action may have mounted the drive before its later step failed.
+  retryDelayMs = firstRetryMs
+  // A failed action may have mounted the drive before it failed
   if (!result.success || options.probeRuntimeOnSuccess) return ensureForActiveRuntime(context)
   return started(startWatchdog(context), 'watchdog_started_after_success')
 }
 
-/** From here on every earlier action is void, and no watchdog starts until the stop has ended. */
+/**
+ * Records that a stop begins. Earlier actions are ignored from now on, and no watchdog starts until the stop has ended.
+ */
 export function beginRuntimeStopAction(vtsRoot: string | null | undefined, globalEdition: boolean): StopContext {
   history = afterStopBegan(history)
   return { ...identityOf(vtsRoot, globalEdition), stopGeneration: history.stopGeneration }
 }
 
-/** Fixed before the stop waits for its turn, so that a change of folder or letter cannot redirect it. */
+/**
+ * Returns the backend arguments of a stop. Call this before the stop waits for anything, so that a change of settings
+ * can't redirect it.
+ */
 export function runtimeStopBackendArgs(stop: StopContext, extra: BackendArguments = {}): BackendArguments {
   return {
     vts: stop.vtsRoot || state.currentVtsRoot,
@@ -140,9 +148,9 @@ export function finishRuntimeStopAction(result: Result): void {
   history = afterStopEnded(history)
 }
 
-/** A failed stop leaves a runtime that may still be active and needs its watchdog back. */
+/** Starts the watchdog again after a failed stop, if the runtime is still active. */
 export async function recoverRuntimeWatchdogAfterFailedStop(result: Result, stop: StopContext): Promise<void> {
-  if (result.success || isEnding()) return
+  if (result.success || isQuittingOrUpdating()) return
   const target = targetAfterFailedStop(history, stop)
   if (!target) return
   const { vtsRoot, globalEdition, mountLetter } = target
@@ -151,33 +159,54 @@ export async function recoverRuntimeWatchdogAfterFailedStop(result: Result, stop
 }
 
 function validTarget(context: ActionContext): ActionContext | null {
-  return isEnding() ? null : targetOf(history, context)
+  return isQuittingOrUpdating() ? null : targetOf(history, context)
 }
 
-function isEnding(): boolean {
+function isQuittingOrUpdating(): boolean {
   return state.isQuitting || state.isUpdating
 }
 
+/**
+ * Repeats a check that got no answer. A busy computer may answer later, and until the watchdog runs, quitting the launcher
+ * stops the runtime and takes the avatar away. No watchdog starts without an answer: if VTube Studio is closed, the
+ * watchdog would remove a runtime that the user has just prepared.
+ */
+function retryLater(context: ActionContext): void {
+  if (!validTarget(context)) return
+  clearTimeout(retryTimer)
+  retryTimer = setTimeout(() => void ensureForActiveRuntime(context), retryDelayMs).unref()
+  retryDelayMs = Math.min(retryDelayMs * 2, 60_000)
+}
+const firstRetryMs = 1000
+let retryDelayMs = firstRetryMs
+let retryTimer: NodeJS.Timeout | undefined
+
 async function ensureForActiveRuntime(context: ActionContext): Promise<WatchdogOutcome> {
+  if (!validTarget(context)) return notStarted('launcher_stopping')
   let answer: AnyAnswer
   try {
     const args = { vts: context.vtsRoot || state.currentVtsRoot, mount: context.mountLetter }
     answer = await callPython('runtime-mount-status', args, { timeoutMs: 8000 })
   } catch (error) {
     log().warn('[runtime-watchdog] runtime side-effect check failed; watchdog was not started:', errorText(error))
+    retryLater(context)
     return notStarted('runtime_status_failed')
   }
   if (!validTarget(context)) return notStarted('launcher_stopping')
-  const fault = faultInStatus(answer)
-  if (fault) return notStarted(fault)
-  // Our own backend lets a second one end at once, and to start it takes longer than all that a click on a model asks for
+  if (!answer.success) retryLater(context)
+  const refusalReason = refusalReasonOf(answer)
+  if (refusalReason) return notStarted(refusalReason)
+  // A second watchdog would end at once, and starting it takes longer than the rest of a click on a model
   const isGuarded = CONFIG.isOwnBackend && answer.watchdog_active === true
   if (isGuarded) return { started: true, reason: 'watchdog_ensured', reused: true }
   console.log('[runtime-watchdog] launcher runtime is active; ensuring watchdog ownership')
   return ensureForRunningVts(context)
 }
 
-/** One check at a time; a newer target takes the place of the one that waits, and its callers share the outcome. */
+/**
+ * Starts the watchdog if VTube Studio runs. Only one check runs at a time: a newer action replaces its target, and all
+ * callers get the same outcome.
+ */
 function ensureForRunningVts(context: ActionContext): Promise<WatchdogOutcome> | WatchdogOutcome {
   if (!installationKey(context.vtsRoot || state.currentVtsRoot)) return notStarted('vts_root_missing')
   const target = validTarget(context)
@@ -207,13 +236,14 @@ async function checkAndStart(pending: { target: ActionContext }): Promise<Watchd
       log().warn('[runtime-watchdog] VTS running-state check failed; watchdog was not started:', errorText(error))
       return null
     })
-    const still = validTarget(pending.target)
-    if (!still) return notStarted('launcher_stopping')
-    // The answer is about another runtime, or from before a stop: ask again for the new one.
-    if (!isSameRuntime(still, target)) continue
+    const current = validTarget(pending.target)
+    if (!current) return notStarted('launcher_stopping')
+    // The answer is about another runtime, or from before a stop: check again
+    if (!isSameRuntime(current, target)) continue
+    if (!answer?.success) retryLater(current)
     if (answer === null) return notStarted('vts_check_failed')
     if (!isVtsRunning(answer)) return notStarted('vts_not_running')
-    return started(startWatchdog(still), 'watchdog_ensured')
+    return started(startWatchdog(current), 'watchdog_ensured')
   }
 }
 
@@ -236,7 +266,7 @@ function startWatchdog(target: ActionContext): { pid?: number; reused?: boolean 
       update_edition: editionWord(target.globalEdition),
     })
     lastStarted = { pid, identityKey: target.identityKey }
-    lookAfterStart(pid, launchSeq)
+    checkAfterStart(pid, launchSeq)
     return { pid }
   } catch (error) {
     log().warn('[runtime-watchdog] 拉起失败:', errorText(error))
@@ -244,8 +274,8 @@ function startWatchdog(target: ActionContext): { pid?: number; reused?: boolean 
   }
 }
 
-/** The process id says who the watchdog is only for these moments; later it may belong to another program. */
-function lookAfterStart(pid: number | undefined, launch: number): void {
+/** Checks after 2.5 s whether the watchdog still runs. Later its process id may belong to another program. */
+function checkAfterStart(pid: number | undefined, launch: number): void {
   setTimeout(() => {
     if (launch !== launchSeq) return
     if (lastStarted?.pid === pid) lastStarted = null

@@ -1,12 +1,12 @@
 import type { UnknownRecord } from '../../shared/records.ts'
 import { errorText } from '../../shared/results.ts'
 import { DEFAULT_VIRTUAL_DRIVE, driveLetter } from '../../shared/virtual-drive.ts'
-import { takeOverEarlierStorage } from './earlier-storage.ts'
+import { importEarlierStorage } from './earlier-storage.ts'
 import { Registry } from './registry.ts'
 import { readSettings } from './renderer-state.ts'
 import { state } from './shared.ts'
 
-/** Takes over what the main process needs of the user's settings before there is a page to tell it. */
+/** Applies the settings that the main process needs before the page can send them. */
 export function applySavedSettings(): void {
   const settings = savedSettings()
   state.stopModelOnLauncherExit = settings.stopModelOnLauncherExit === true
@@ -17,10 +17,13 @@ export function applySavedSettings(): void {
   console.log('[设置]', state.stopModelOnLauncherExit, state.currentVtsRoot, state.launcherSettings)
 }
 
-/** While another program holds the file there are none, and the page waits, too. */
+/**
+ * Returns no settings while another program locks the file, and tries again every 200 ms. The page waits for the file
+ * too.
+ */
 function savedSettings(): UnknownRecord {
   try {
-    takeOverEarlierStorage()
+    importEarlierStorage()
     return readSettings()
   } catch (error) {
     console.warn('[设置] 读取共享配置失败:', errorText(error))

@@ -1,39 +1,54 @@
 import type { CommandName } from '../../backend/commands/index.ts'
 import { errorText, type Result } from '../../shared/results.ts'
-import type { Handlers } from '../bridge/request.ts'
-import type { ServiceRequest } from '../bridge/service-request.ts'
+import type { AnyCommandRequest } from '../bridge/command-request.ts'
+import type { Family, Handlers } from '../bridge/request.ts'
 import { type BackendArguments, type CallOptions, callPython, withOptsJson } from './python-bridge.ts'
 import { state } from './shared.ts'
 
-type AnyRequest = ServiceRequest<'positional' | 'record', never, Result>
+/** The requests of a family that a backend command answers. */
+export type CommandRows<Rows extends Family> = {
+  [Name in keyof Rows as Rows[Name] extends AnyCommandRequest ? Name : never]: Rows[Name]
+}
 
-/** Answers a family of requests, each by the command of its row. */
-export function handlersByCommand<Rows extends Readonly<Record<string, AnyRequest>>>(
+/**
+ * Builds the arguments of a backend command. `folder` holds the VTube Studio folder, for commands that take arguments.
+ */
+type MakeArguments = (folder?: BackendArguments) => BackendArguments
+
+/** Makes the handlers of all requests that a backend command answers. */
+export function handlersByCommand<Rows extends Family>(
   rows: Rows,
-  ask: (request: AnyRequest, args: () => BackendArguments) => Promise<Result>,
-): Handlers<Rows> {
-  const handlers = Object.entries(rows).map(([name, row]) => {
-    const answer = (...given: readonly unknown[]) => ask(row, () => argumentsFor(row, given))
-    return [name, answer] as const
+  ask: (request: AnyCommandRequest, args: MakeArguments) => Promise<unknown>,
+): Handlers<CommandRows<Rows>> {
+  const handlers = Object.entries(rows).flatMap(([name, row]) => {
+    if (!isCommandRequest(row)) return []
+    return [[name, (...given: readonly unknown[]) => ask(row, folder => argumentsFor(row, given, folder))] as const]
   })
-  return Object.fromEntries(handlers) as unknown as Handlers<Rows>
+  return Object.fromEntries(handlers) as unknown as Handlers<CommandRows<Rows>>
 }
 
-function argumentsFor({ payload, travels }: AnyRequest, given: readonly unknown[]): BackendArguments {
-  const args = (payload as (...given: readonly unknown[]) => object)(...given)
-  if (travels === 'record') return withOptsJson(args)
-  return travels === 'folder' ? { vts: state.currentVtsRoot || null, ...args } : {}
+function isCommandRequest(row: Family[string]): row is AnyCommandRequest {
+  return 'command' in row
 }
 
-/** Never rejects, also when the page forgets what the request takes. */
-export function askOrRefuse(
-  { command, fallback, timeoutMs }: AnyRequest,
-  args: () => BackendArguments,
-): Promise<Result> {
-  return orRefusal(command, () => askBackend(command, args(), { timeoutMs }), fallback)
+function argumentsFor(row: AnyCommandRequest, given: readonly unknown[], folder?: BackendArguments): BackendArguments {
+  if (row.args === 'none') return {}
+  const payload = (row.payload as (...given: readonly unknown[]) => object)(...given)
+  return row.args === 'record' ? withOptsJson(payload, folder) : { ...folder, ...payload }
 }
 
-/** Runs a command that speaks to a service of the maker. Its answer has the type that backend and page share. */
+/** Runs the command of a request. Never rejects, even if the page calls the request without its arguments. */
+export function askOrRefuse({ command, fallback, timeoutMs }: AnyCommandRequest, args: MakeArguments): Promise<Result> {
+  const run = () => askBackend(command, args({ vts: state.currentVtsRoot || null }), { timeoutMs })
+  return orRefusal(command, run, fallback)
+}
+
+/** Runs the command of a request. Rejects when the backend ends without an answer. */
+export function askOrReject({ command }: AnyCommandRequest, args: MakeArguments): Promise<Result> {
+  return askBackend(command, args(), { reasonIn: ['error', 'message'] })
+}
+
+/** Runs a backend command. Its answer has the type that backend and page share. */
 export function askBackend<Reply extends Result>(
   command: CommandName,
   args: BackendArguments,
@@ -42,7 +57,7 @@ export function askBackend<Reply extends Result>(
   return callPython(command, args, options) as Promise<Result> as Promise<Reply>
 }
 
-/** Never rejects: whatever goes wrong becomes an answer with the members that its page reads. */
+/** Turns an error into a failed answer with the `members` that the page reads. */
 export async function orRefusal<Reply extends Result, Members extends object>(
   request: string,
   ask: () => Promise<Reply>,

@@ -8,7 +8,7 @@ import type { DebugLogger } from '../debug-logger.ts'
 
 export { DEFAULT_VIRTUAL_DRIVE, normalizeVirtualDrive } from '../../shared/virtual-drive.ts'
 
-/** What the modules of the main process share. One record, by reference. */
+/** State that the modules of the main process share. There is one record, changed in place. */
 export interface MainState {
   shell: Shell | null
   /** Stays set after the window has closed; test `destroyed` before use. */
@@ -39,7 +39,7 @@ export const isPackaged = isSea()
 const sourceTree = path.join(import.meta.dirname ?? '', '..', '..')
 const resources = path.join(path.dirname(process.execPath), 'resources')
 
-/** The backend program and the working folder of its children. */
+/** Paths of the backend program and of the working folder of its processes. */
 export const CONFIG = isPackaged
   ? {
       pythonBackend: path.join(resources, 'backend', 'backend.exe'),
@@ -54,18 +54,18 @@ export const CONFIG = isPackaged
       isOwnBackend: !process.env.LAUNCHER_BACKEND,
     }
 
-/** The debug log, or the console where there is none. */
+/** Returns the debug log, or the console while there is none. */
 export function log(): Pick<DebugLogger, 'info' | 'warn' | 'error'> {
   return state.logger ?? console
 }
 
-/** Tells the page something unasked; dropped when there is no page. */
+/** Sends an event to the page. The event is dropped when there is no page. */
 export function sendToPage<Name extends keyof LauncherEvents>(event: Name, data: LauncherEvents[Name]): void {
   const window = state.mainWindow
   if (!window || window.destroyed) return
   try {
     window.post(eventText(event, data))
   } catch {
-    // a page that is going away misses its last events
+    // a page that is closing may miss its last events
   }
 }

@@ -1,16 +1,16 @@
-import { koffiTrouble } from '../../platform/koffi.ts'
-import { browserTroubles } from '../../platform/shell/find-browser.ts'
-import { lockTroubles } from '../../platform/shell/instance-lock.ts'
+import { koffiProblem } from '../../platform/koffi.ts'
+import { browserProblems } from '../../platform/shell/find-browser.ts'
+import { lockProblems } from '../../platform/shell/instance-lock.ts'
 import type { Text } from '../../shared/text.ts'
 import type { Diagnostics } from './diagnostics.ts'
 
-/** What the box about a failed start says, in the user's language. */
+/** Text and buttons of the message box about a failed start. */
 export function startupErrorBox(diagnostics: Diagnostics, language: keyof Text) {
   const { title, opening, system, windows, backend, present, missing, problems, noBackend, readOnly, advice } =
     texts[language]
   const issues = diagnostics.issues.map(
     issue =>
-      `- ${knownTroubles[issue]?.[language] ?? issue.replace(texts.zh.noBackend, noBackend).replace(folderTrouble, readOnly)}`,
+      `- ${knownProblems[issue]?.[language] ?? issue.replace(texts.zh.noBackend, noBackend).replace(folderProblem, readOnly)}`,
   )
   const message = [
     opening,
@@ -25,47 +25,52 @@ export function startupErrorBox(diagnostics: Diagnostics, language: keyof Text) 
   return { title, message: message.join('\n'), buttons: ['OK', texts[language].versions] }
 }
 
-/** The folder follows. */
-export const folderTrouble = '启动器无法写入自己的数据文件夹，请检查其权限'
+/** Description of a data folder without write access. Its path is appended after a colon. */
+export const folderProblem = '启动器无法写入自己的数据文件夹，请检查其权限'
 
-/** As with a broken release. */
-export const pageTrouble = 'The launcher window stays empty'
+/** Description of a window whose page doesn't start, for example because of a broken release. */
+export const pageProblem = 'The launcher window stays empty'
 
-/** Whose reason the user can do something about. */
-const knownTroubles: Readonly<Record<string, Text>> = {
-  [pageTrouble]: {
+/** Problems that the user can solve, with an explanation in each language. */
+const knownProblems: Readonly<Record<string, Text>> = {
+  [pageProblem]: {
     zh: '启动器窗口没有显示内容。此版本可能有问题，请从下载页面安装其他版本，数据都会保留',
     en: 'The launcher window stays empty. This version may be broken: install another from the download page, your data stays',
     ja: 'ランチャーの画面が表示されません。このバージョンに問題がある可能性があります。ダウンロードページから別のバージョンをインストールしてください。データは残ります',
   },
-  [koffiTrouble]: {
+  [koffiProblem]: {
     zh: 'Windows 阻止了启动器的一个组件 (koffi.node)。请从下载页面安装最新版本；如果仍然如此，请在“Windows 安全中心”的“保护历史记录”中查看是智能应用控制还是其他安全软件阻止了它',
     en: 'Windows has blocked a part of the launcher (koffi.node). Install the newest version from the download page. If that does not help, look into "Protection history" in Windows Security: Smart App Control or another guard may be the reason',
     ja: 'ランチャーの一部 (koffi.node) が Windows にブロックされました。ダウンロードページから最新バージョンをインストールしてください。解決しない場合は、「Windows セキュリティ」の「保護の履歴」で、スマート アプリ コントロールなどにブロックされていないか確認してください',
   },
-  [browserTroubles.missing]: {
+  [browserProblems.missing]: {
     zh: '未找到可以显示启动器的浏览器，请安装 Microsoft Edge 或 Google Chrome',
-    en: browserTroubles.missing,
+    en: browserProblems.missing,
     ja: 'ランチャーを表示できるブラウザーが見つかりません。Microsoft Edge または Google Chrome をインストールしてください',
   },
-  [browserTroubles.endsAtOnce]: {
+  [browserProblems.endsAtOnce]: {
     zh: '浏览器刚启动就退出了。请重启电脑；如果仍然如此，请重新安装 Microsoft Edge 或 Google Chrome',
-    en: browserTroubles.endsAtOnce,
+    en: browserProblems.endsAtOnce,
     ja: 'ブラウザーが起動直後に終了します。パソコンを再起動し、解決しない場合は Microsoft Edge または Google Chrome を再インストールしてください',
   },
-  [browserTroubles.disobedient]: {
+  [browserProblems.disobedient]: {
     zh: '浏览器不接受启动器的控制。在受管理的电脑上，策略 RemoteDebuggingAllowed 和 DeveloperToolsAvailability 会禁止这种控制，请让管理员为 Microsoft Edge 或 Google Chrome 放行',
-    en: browserTroubles.disobedient,
+    en: browserProblems.disobedient,
     ja: 'ブラウザーがランチャーの操作を受け付けません。管理されたパソコンではポリシー RemoteDebuggingAllowed と DeveloperToolsAvailability がこれを禁止します。管理者に Microsoft Edge または Google Chrome での許可を依頼してください',
   },
-  [lockTroubles.silent]: {
+  [browserProblems.sharedFolder]: {
+    zh: '策略 UserDataDir 让浏览器把所有数据保存在同一个文件夹中，启动器会干扰您自己的浏览器窗口。请让这台电脑的管理员为 Microsoft Edge 或 Google Chrome 取消该策略',
+    en: browserProblems.sharedFolder,
+    ja: 'ポリシー UserDataDir によりブラウザーがすべてのデータを 1 つのフォルダーに保存するため、ランチャーがお使いのブラウザーのウィンドウに影響します。このパソコンの管理者に、Microsoft Edge または Google Chrome でこのポリシーを外すよう依頼してください',
+  },
+  [lockProblems.silent]: {
     zh: '启动器已在运行但没有响应，请先在任务管理器中结束它，再重新启动',
-    en: lockTroubles.silent,
+    en: lockProblems.silent,
     ja: 'ランチャーはすでに起動していますが応答しません。終了してからもう一度起動してください',
   },
-  [lockTroubles.foreign]: {
+  [lockProblems.foreign]: {
     zh: '启动器已由其他用户或以管理员身份运行',
-    en: lockTroubles.foreign,
+    en: lockProblems.foreign,
     ja: 'ランチャーは別のユーザー、または管理者としてすでに起動しています',
   },
 }
@@ -82,7 +87,7 @@ const texts = {
     missing: '不存在',
     problems: '发现的问题:',
     noBackend: '后端程序文件不存在',
-    readOnly: folderTrouble,
+    readOnly: folderProblem,
     advice: [
       '解决方案:',
       '1. 请重新启动电脑后再试一次',

@@ -1,22 +1,22 @@
 import { type Answer, failure } from '../../shared/results.ts'
-import { endingWith } from './live-bridge/exclusive-commands.ts'
+import { withAbortSignal } from './live-bridge/exclusive-commands.ts'
 import { invoke } from './panel-routes.ts'
 
-/** Bundles and packages can have gigabytes. One is packed or unpacked at a time, and the user can stop it. */
+/** Stops the bundle or package that is being packed or unpacked. There is at most one at a time. */
 
 let transfer = new AbortController()
 
-export async function untilStopped<Members extends object>(
+export async function runStoppable<Members extends object>(
   run: () => Promise<Answer<Members>>,
 ): Promise<Answer<Members>> {
   transfer = new AbortController()
   const { signal } = transfer
-  const answer = await endingWith(signal, run).catch(error => {
+  const answer = await withAbortSignal(signal, run).catch(error => {
     if (!signal.aborted) throw error
     return failure(error)
   })
   if (answer.success || !signal.aborted) return answer
-  // A command that was ended could not clean up behind itself
+  // The ended command could not delete its temporary files
   await invoke('cleanup-temp')
   return { success: false, cancelled: true }
 }

@@ -5,13 +5,16 @@ import { callPython } from './python-bridge.ts'
 
 const checks = new SingleFlightByKey<AnyAnswer>()
 
-/** Asks whether VTube Studio runs: exactly this installation, or any when none is given. Callers share a running check. */
+/**
+ * Asks whether VTube Studio runs from this folder, or from any when none is given. Simultaneous callers share one
+ * check.
+ */
 export function checkVtsRunning(vtsRoot = ''): Promise<AnyAnswer> {
   const key = installationKey(vtsRoot)
   return checks.run(key, () => callPython('check-vts', key ? { vts: vtsRoot } : {}, { timeoutMs: 8000 }))
 }
 
-/** One text for one folder, however it is written. */
+/** Returns the same text for different spellings of one folder. */
 export function installationKey(folder: string | null | undefined): string {
   const text = (folder ?? '').trim()
   if (!text) return ''

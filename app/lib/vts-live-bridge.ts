@@ -9,8 +9,8 @@ export { MODEL_STYLE_REQUEST_TIMEOUT_MS, VtsLiveBridgeClient }
 export const sharedVtsLiveBridge = new VtsLiveBridgeClient('shared')
 
 /**
- * How the main process reaches a running VTube Studio. Every operation answers with a record, also when it fails;
- * only `runExclusiveOneShot` passes on what its operation throws.
+ * The main process's connection to VTube Studio. All operations answer with a record when they fail; only
+ * `runExclusiveOneShot` throws the errors of its operation.
  */
 export const vtsLiveBridge = {
   call(action: keyof LiveActions, payload: UnknownRecord = {}, budgetMs?: number): Promise<unknown> {
@@ -54,7 +54,7 @@ export const vtsLiveBridge = {
     return sharedVtsLiveBridge.runExclusiveOneShot(operation, options)
   },
 
-  /** Ends the bridge for good and waits for its child, at most 5 s. Never fails; the outcome tells. */
+  /** Closes the bridge for good and waits at most 5 s for its child to exit. Never rejects. */
   closeAll(): Promise<PromiseSettledResult<void>[]> {
     return Promise.allSettled([sharedVtsLiveBridge.close()])
   },

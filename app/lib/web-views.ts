@@ -8,11 +8,11 @@ import { sendToPage, state } from './shared.ts'
 const open = new Map<string, WebView>()
 const opening = new SingleFlightByKey<WebView>()
 
-/** The foreign sites that the launcher shows, by the numbers that its page knows. */
+/** Websites that the page shows, by the ids that the page knows. */
 export const webViews = {
   get: (id: number): WebView | undefined => [...open.values()].find(view => view.id === id),
 
-  /** A store can serve one view only, so a page that was loaded anew gets the one that is there. */
+  /** A store can be used by one view only. After a reload, the page gets the view that is already open. */
   open: async (site: WebSite): Promise<WebView> =>
     open.get(site.partition) ?? opening.run(site.partition, () => openView(site)),
 }
@@ -26,7 +26,7 @@ async function openView({ partition, address, popups }: WebSite): Promise<WebVie
   view.on('closed', () => open.delete(partition))
   view.on('popup', wanted => {
     if (/^https?:/i.test(wanted)) sendToPage('web-view', { id, popup: wanted })
-    // payment programs, for one, are called that way
+    // Websites open payment programs by such addresses, for example
     else void openInSystem(wanted)
   })
   return view

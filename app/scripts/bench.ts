@@ -2,7 +2,6 @@ import { measureBackend } from './bench/backend.ts'
 import { measureBundles } from './bench/bundles.ts'
 import { measureCamera } from './bench/camera.ts'
 import { measureCards } from './bench/cards.ts'
-import { measureCatalogue } from './bench/catalogue.ts'
 import { measureClick } from './bench/click.ts'
 import { type Comparison, headline, lineOf } from './bench/comparison.ts'
 import { measureFirstPaint } from './bench/first-paint.ts'
@@ -11,12 +10,16 @@ import { measureLaunch } from './bench/launch.ts'
 import { measureLivePreset } from './bench/live-preset.ts'
 import { measureLiveRequests } from './bench/live-requests.ts'
 import { measureMemory } from './bench/memory.ts'
+import { measureCatalogue } from './bench/model-scan.ts'
 import { measurePanel } from './bench/panel.ts'
 import { measureSaving } from './bench/saving.ts'
 import { measureTabs } from './bench/tabs.ts'
 import { measureWorkflow } from './bench/workflow.ts'
 
-/** Measures the program against what nobody could do without: `npm run bench`, or `npm run bench -- memory` for one. */
+/**
+ * Compares the program's speed with the least possible effort: `npm run bench`, or `npm run bench -- memory` for one
+ * measurement.
+ */
 const measurements: Readonly<Record<string, () => Promise<readonly Comparison[]>>> = {
   start: measureFirstPaint,
   launch: measureLaunch,

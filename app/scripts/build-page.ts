@@ -1,6 +1,6 @@
 import { mkdir, readdir, readFile } from 'node:fs/promises'
 import path from 'node:path'
-import { build, type OutputFile } from 'esbuild'
+import { type BuildOptions, build, type OutputFile } from 'esbuild'
 import { replaceFile } from '../../platform/files.ts'
 import { iconSheet } from './icons.ts'
 import { products } from './release/products.ts'
@@ -11,28 +11,42 @@ export type Edition = 'cn' | 'global'
 const source = path.join(import.meta.dirname, '..')
 
 /**
- * Builds the page of one edition into a folder. Files that have not changed are left alone, so that several launchers
- * can share one folder and start at the same time.
+ * Builds the page of one edition into a folder. Writes only changed files, so that several launchers can start from one
+ * folder at the same time.
  */
 export async function buildPage(edition: Edition, folder: string): Promise<void> {
   await mkdir(folder, { recursive: true })
   await Promise.all([bundle(edition, folder), writeTexts(folder), copyFiles(edition, folder)])
 }
 
-/** Each module brings its style sheets along; they become one, in the order of the imports. */
 async function bundle(edition: Edition, folder: string): Promise<void> {
-  const result = await build({
-    entryPoints: {
-      'before-paint': path.join(source, 'src/js/before-paint.ts'),
-      bridge: path.join(source, 'bridge/page.ts'),
-      main: path.join(source, 'src/js/main.ts'),
-    },
+  const outputs = await Promise.all([
+    build({
+      ...optionsFor(edition, folder),
+      entryPoints: {
+        'before-paint': path.join(source, 'src/js/before-paint.ts'),
+        bridge: path.join(source, 'bridge/page.ts'),
+      },
+      format: 'iife',
+    }),
+    // The modules' style sheets are joined in the order of their imports
+    build({
+      ...optionsFor(edition, folder),
+      entryPoints: { main: path.join(source, 'src/js/main.ts') },
+      // Allows `await` at the top level, for the user's settings
+      format: 'esm',
+    }),
+  ])
+  await writeChanged(await withIcons(outputs.flatMap(({ outputFiles }) => outputFiles)))
+}
+
+function optionsFor(edition: Edition, folder: string) {
+  return {
     outdir: folder,
     bundle: true,
-    // Half the way to the browser. Names stay, for whoever reads an error.
+    // Halves the size. Keeps names, which are needed to read errors
     minifyWhitespace: true,
     minifySyntax: true,
-    format: 'iife',
     target: 'chrome120',
     charset: 'utf8',
     sourcemap: 'linked',
@@ -40,8 +54,7 @@ async function bundle(edition: Edition, folder: string): Promise<void> {
     external: ['data:*'],
     write: false,
     logLevel: 'warning',
-  })
-  await writeChanged(await withIcons(result.outputFiles))
+  } satisfies BuildOptions
 }
 
 interface BuiltFile {
@@ -49,19 +62,22 @@ interface BuiltFile {
   readonly contents: Uint8Array
 }
 
-/** Adds the icons that the page uses to its style sheet. */
+/** Adds the page's icons to its style sheet. */
 export async function withIcons(files: readonly OutputFile[]): Promise<readonly BuiltFile[]> {
-  const textOf = (ending: string) => files.flatMap(file => (file.path.endsWith(ending) ? [file.text] : [])).join('\n')
+  const textOf = (extension: string) =>
+    files.flatMap(file => (file.path.endsWith(extension) ? [file.text] : [])).join('\n')
   const icons = await iconSheet(textOf('.js'), textOf('.css'))
   return files.map(file =>
     file.path.endsWith('.css') ? { path: file.path, contents: Buffer.from(`${icons}${file.text}`) } : file,
   )
 }
 
-/** One file for each language. A fault in a text must not keep a developer from the program; the tests refuse it. */
+/**
+ * Writes one file for each language. Mistakes are only printed, so that the page still starts; the tests fail for them.
+ */
 async function writeTexts(folder: string): Promise<void> {
-  const { tables, faults } = await collectTexts(path.join(source, 'src'))
-  for (const fault of faults) console.warn(`Text: ${fault}`)
+  const { tables, mistakes } = await collectTexts(path.join(source, 'src'))
+  for (const mistake of mistakes) console.warn(`Text: ${mistake}`)
   await writeChanged(
     Object.entries(tables).map(([language, table]) => ({
       path: path.join(folder, 'i18n', `${language}.json`),
@@ -82,7 +98,7 @@ async function copyFiles(edition: Edition, folder: string): Promise<void> {
   )
 }
 
-/** The window shows it before the texts are there. */
+/** Writes the product's name into the page, since the window shows its title before the texts are loaded. */
 function withName(page: Buffer, edition: Edition): Buffer {
   return Buffer.from(String(page).replace('<title>Launcher', `<title>${products[edition].productName}`))
 }

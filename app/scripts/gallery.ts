@@ -4,7 +4,7 @@ import { pathToFileURL } from 'node:url'
 import { build } from 'esbuild'
 import { withIcons } from './build-page.ts'
 
-/** Writes the page that shows every component in every state, for developers. */
+/** Builds the gallery, a page for developers that shows every component in every state. */
 const root = path.join(import.meta.dirname, '../..')
 const gallery = path.join(root, 'app/src/gallery')
 const folder = path.join(root, 'build/gallery')

@@ -5,8 +5,8 @@ import { fileURLToPath } from 'node:url'
 const folder = path.join(path.dirname(fileURLToPath(import.meta.resolve('lucide-static/package.json'))), 'icons')
 
 /**
- * A style sheet with a property `--i-name` for each Lucide icon that the built page names: in a sheet as that property,
- * in a script as any text in quotes. With `-filled` after its name an icon comes filled.
+ * Returns a style sheet with a property `--i-name` for each Lucide icon that the page uses. Finds these names as
+ * properties in style sheets, and as any quoted text in scripts. `-filled` after a name adds the filled icon.
  */
 export async function iconSheet(scripts: string, styles: string): Promise<string> {
   const available = new Set((await readdir(folder)).map(name => path.basename(name, '.svg')))
@@ -22,10 +22,10 @@ async function propertyOf(name: string): Promise<string> {
   const svg = await readFile(path.join(folder, `${outlineOf(name)}.svg`), 'utf8')
   const drawing = svg.slice(svg.indexOf('>', svg.indexOf('<svg')) + 1, svg.lastIndexOf('</svg>'))
   const fill = outlineOf(name) === name ? 'none' : '#000'
-  const picture =
+  const image =
     `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 24 24" fill="${fill}" stroke="#000" ` +
     `stroke-width="2" stroke-linecap="round" stroke-linejoin="round">${drawing.replace(/\s+/g, ' ').trim()}</svg>`
-  const address = picture.replaceAll('"', "'").replace(/[%#<>]/g, character => encodeURIComponent(character))
+  const address = image.replaceAll('"', "'").replace(/[%#<>]/g, character => encodeURIComponent(character))
   return `  --i-${name}: url("data:image/svg+xml,${address}");\n`
 }
 

@@ -16,7 +16,7 @@ const root = path.join(import.meta.dirname, '..', '..')
 
 /** Builds the page of an edition and starts the main process from the source tree. */
 export async function runMainProcess(start: MainProcessStart): Promise<ChildProcess> {
-  // The addresses are a part of the page, and another launcher may be running with others.
+  // `LAUNCHER_ADDRESSES` is built into the page, and a launcher that runs beside this one may have others
   const ownFolder = process.env.LAUNCHER_ADDRESSES ? await mkdtemp(path.join(os.tmpdir(), 'launcher-page-')) : null
   const pageFolder = ownFolder ?? path.join(root, 'build', `page-${start.edition}`)
   await built(start.edition, pageFolder)
@@ -24,9 +24,9 @@ export async function runMainProcess(start: MainProcessStart): Promise<ChildProc
     cwd: root,
     stdio: start.stdio,
     env: {
-      // What the runtime compiles once is there for the next start.
+      // Keeps compiled code for the next start
       NODE_COMPILE_CACHE: path.join(os.tmpdir(), 'launcher-compile-cache'),
-      // as a release has it built in
+      // A release passes this option by itself
       NODE_USE_SYSTEM_CA: '1',
       ...start.environment,
       LAUNCHER_EDITION: start.edition,
@@ -37,7 +37,7 @@ export async function runMainProcess(start: MainProcessStart): Promise<ChildProc
   return launcher
 }
 
-/** Once for all starts from this process: tests have dozens. */
+/** Builds by folder. Tests start the launcher dozens of times in one process, but need one build. */
 const builds = new Map<string, Promise<void>>()
 
 function built(edition: Edition, folder: string): Promise<void> {

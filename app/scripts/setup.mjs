@@ -4,14 +4,14 @@ import os from 'node:os'
 import path from 'node:path'
 import { fileURLToPath } from 'node:url'
 
-// Runs on whatever Node the machine has, before anything is installed: plain JavaScript without dependencies.
+// This script runs before anything is installed, on any version of Node. Keep it plain JavaScript without dependencies.
 
 export const root = path.join(path.dirname(fileURLToPath(import.meta.url)), '..', '..')
 
-/** The browser that shows the window, native dialogs and window control, and fonts for Chinese and Japanese. */
+/** The browser, tools for dialogs and windows, and fonts for Chinese and Japanese. */
 const desktop = ['chromium', 'zenity', 'wmctrl', 'xdotool', 'xdg-utils', 'fonts-noto-cjk', 'fonts-open-sans']
 
-/** Installs what is missing and gives the path of the project's own Node. */
+/** Installs missing packages, and returns the path of the project's own Node. */
 export function setUp(debianPackages = desktop) {
   installPackages()
   installDebianPackages(debianPackages)
@@ -31,7 +31,10 @@ function installPackages() {
   execFileSync(npm, ['ci', '--loglevel=error'], { cwd: root, stdio: 'inherit', shell })
 }
 
-/** Ends this process when the first package, on which all depends, cannot be had. */
+/**
+ * Installs missing Debian packages. Ends this process when the first one can't be installed, since nothing works
+ * without it.
+ */
 export function installDebianPackages(names) {
   if (!existsSync('/etc/debian_version')) return
   const missing = names.filter(name => !isInstalled(name))
@@ -40,7 +43,7 @@ export function installDebianPackages(names) {
   const asRoot = process.getuid?.() === 0 ? '' : 'sudo '
   const tool = `${asRoot}apt-get -qq -o DPkg::Lock::Timeout=300`
   const command = `${tool} update; ${tool} install -y --no-install-recommends ${missing.join(' ')}`
-  // several tests may ask at once
+  // Several tests may install packages at the same time
   const queue = path.join(os.tmpdir(), 'launcher-packages.lock')
   const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }
   const result = spawnSync('flock', [queue, 'sh', '-c', command], { env, stdio: ['inherit', 'ignore', 'inherit'] })

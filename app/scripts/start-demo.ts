@@ -1,5 +1,5 @@
-import { existsSync } from 'node:fs'
 import path from 'node:path'
+import { isThereSync } from '../../platform/files.ts'
 import { makeSampleModels } from '../../simulators/models/index.ts'
 import { startServices } from '../../simulators/services/index.ts'
 import { welcomeWithShow } from '../../simulators/shows/first-show.ts'
@@ -7,19 +7,19 @@ import { startSimulatedVts } from '../../simulators/vts/index.ts'
 
 export interface Demo {
   readonly vtsFolder: string
-  /** Settings that lead the launcher to the simulated services. */
+  /** Environment variables with the addresses of the simulated services. */
   readonly environment: Readonly<Record<string, string>>
   stop(): Promise<void>
 }
 
 /**
- * Without VTube Studio a simulated one stands in, with sample models, and beside it the maker's web services. What the
- * user changes in them stays.
+ * Starts a simulated VTube Studio with sample models, and simulated web services, when VTube Studio isn't installed.
+ * Keeps the user's changes to them.
  */
 export async function startDemo(): Promise<Demo> {
   const folder = path.join(import.meta.dirname, '..', '..', 'build', 'demo')
   const vtsFolder = path.join(folder, 'VTube Studio')
-  const isNew = !existsSync(vtsFolder)
+  const isNew = !isThereSync(vtsFolder)
   console.log(`VTube Studio is not installed here. A simulated one takes its place: ${vtsFolder}`)
   const vts = await startSimulatedVts({ folder: vtsFolder })
   if (isNew) await makeSampleModels(vtsFolder)

@@ -6,6 +6,6 @@ const node = setUp()
 const script = path.join(root, 'app', 'scripts', 'start.ts')
 const child = spawn(node, [script, ...process.argv.slice(2)], { cwd: root, stdio: 'inherit' })
 
-// The launcher closes its window and ends by itself.
+// Pass the signal on: the launcher closes its window and ends by itself.
 for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => child.kill(signal))
 child.on('exit', code => process.exit(code ?? 1))

@@ -5,7 +5,7 @@ import type { Edition } from './build-page.ts'
 import { runMainProcess } from './run-main.ts'
 import { startDemo } from './start-demo.ts'
 
-/** Opens the launcher from the source tree: `npm start`, or `npm start -- --edition=cn`. */
+/** Starts the launcher from the source tree: `npm start`, or `npm start -- --edition=cn`. */
 const items = process.argv.slice(2)
 const edition: Edition = items.includes('--edition=cn') ? 'cn' : 'global'
 
@@ -14,7 +14,7 @@ if (process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND
 }
 
 const demo = (await searchVts()) ? null : await startDemo()
-// The page is built with some of these settings. Those that the user has made count more.
+// The page is built with some of these variables. Variables that are already set take precedence
 for (const [name, value] of Object.entries(demo?.environment ?? {})) process.env[name] ??= value
 const launcher = await runMainProcess({
   edition,

@@ -32,7 +32,7 @@ function run(name, tool, items) {
   return result.status === 0
 }
 
-/** A run that broke before it could report counts as one failure. */
+/** Reads the number of passed and failed tests. A run without a report counts as one failure. */
 function count() {
   try {
     const { numPassedTests, numFailedTests, success } = JSON.parse(readFileSync(report, 'utf8'))

@@ -13,7 +13,7 @@ function join(...contents: (object | string)[]) {
 }
 
 test('gives each language its texts in groups, and Chinese messages their translations', () => {
-  const { tables, faults } = join(
+  const { tables, mistakes: faults } = join(
     { 'models.list.refresh': all, 'douyin.title': '申请' },
     { '失败: {reason}{hint}': { 'en-US': 'Failed: {reason}', 'ja-JP': '失敗: {reason}' } },
   )
@@ -36,7 +36,7 @@ test.each([
   ['is a text and a group', [{ 'models.list.refresh': all }, { 'models.list': all }]],
   ['SyntaxError', ['{ "models.refresh"', { 'models.list': all }]],
 ])('a fault is told: %s', (fault, contents) => {
-  const { faults, tables } = join(...contents)
+  const { mistakes: faults, tables } = join(...contents)
   expect(faults[0]).toContain(fault)
   expect(tables['en-US']).toBeDefined()
 })

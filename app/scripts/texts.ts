@@ -7,10 +7,10 @@ export const languages = ['zh-CN', 'en-US', 'ja-JP'] as const
 type Language = (typeof languages)[number]
 
 export interface Texts {
-  /** What the page reads for each language: texts in groups, as their keys say. */
+  /** The texts of each language, grouped by the parts of their keys. */
   readonly tables: Readonly<Record<Language, UnknownRecord>>
-  /** What is wrong with the files, in words. */
-  readonly faults: readonly string[]
+  /** Descriptions of mistakes in the files. */
+  readonly mistakes: readonly string[]
 }
 
 export interface TextFile {
@@ -25,44 +25,45 @@ interface Entry {
   readonly needed: readonly Language[]
 }
 
-/** All texts of the page: those of one page stand in its folder, shared ones in `i18n`. */
+/** Collects the page's texts from the `texts.json` files and the folder `i18n`. */
 export async function collectTexts(pageSource: string): Promise<Texts> {
   const names = globSync(['**/texts.json', 'i18n/*.json'], { cwd: pageSource })
   const read = async (name: string) => ({ name, content: await readFile(path.join(pageSource, name), 'utf8') })
   return joinTexts(await Promise.all(names.sort().map(read)))
 }
 
-/** A faulty text is told and left out; the others can be used all the same. */
+/** Merges the text files. Reports and skips a faulty text, and keeps the others. */
 export function joinTexts(files: readonly TextFile[]): Texts {
-  const faults: string[] = []
+  const mistakes: string[] = []
   const tables: Record<Language, UnknownRecord> = { 'zh-CN': {}, 'en-US': {}, 'ja-JP': {} }
-  const places = new Map<string, string>()
-  for (const entry of files.flatMap(file => entriesOf(file, faults))) {
+  const filesByKey = new Map<string, string>()
+  for (const entry of files.flatMap(file => entriesOf(file, mistakes))) {
     const { file, key, texts } = entry
-    const other = places.get(key)
-    places.set(key, file)
-    if (other) faults.push(`${file}: "${key}" stands in ${other} too`)
-    faults.push(...faultsOf(entry))
+    const other = filesByKey.get(key)
+    filesByKey.set(key, file)
+    if (other) mistakes.push(`${file}: "${key}" stands in ${other} too`)
+    mistakes.push(...mistakesIn(entry))
     for (const language of languages) {
       const text = texts[language]
-      if (text && !put(tables[language], pathOf(key), text)) faults.push(`${file}: "${key}" is a text and a group`)
+      if (text && !addText(tables[language], pathOf(key), text))
+        mistakes.push(`${file}: "${key}" is a text and a group`)
     }
   }
-  return { tables, faults }
+  return { tables, mistakes }
 }
 
-function entriesOf({ name, content }: TextFile, faults: string[]): Entry[] {
+function entriesOf({ name, content }: TextFile, mistakes: string[]): Entry[] {
   try {
     return Object.entries(JSON.parse(content)).map(([key, value]) => entryOf(name, key, value))
   } catch (error) {
-    faults.push(`${name}: ${error}`)
+    mistakes.push(`${name}: ${error}`)
     return []
   }
 }
 
 /**
- * A text stands under its key, in each language. A plain text instead belongs to the Chinese edition alone. A message
- * that the program passes on in Chinese is its own key, and needs only the other languages.
+ * Reads one entry of a text file: an object with a text for each language, or a plain text that only the Chinese
+ * edition has. A Chinese message is its own key and needs only the other languages.
  */
 function entryOf(file: string, key: string, value: unknown): Entry {
   if (typeof value === 'string') return { file, key, texts: { 'zh-CN': value }, needed: ['zh-CN'] }
@@ -73,20 +74,20 @@ function entryOf(file: string, key: string, value: unknown): Entry {
   return { file, key, texts, needed: isMessage(key) ? ['en-US', 'ja-JP'] : languages }
 }
 
-function faultsOf({ file, key, texts, needed }: Entry): string[] {
+function mistakesIn({ file, key, texts, needed }: Entry): string[] {
   return [
     ...needed.filter(language => !texts[language]).map(language => `${file}: "${key}" lacks ${language}`),
-    ...(havePlacesFor(key, Object.values(texts))
+    ...(havePlaceholdersOf(key, Object.values(texts))
       ? []
       : [`${file}: "${key}" has different placeholders in its languages`]),
   ]
 }
 
-/** A translated message may leave out what its language does not need. */
-function havePlacesFor(key: string, texts: readonly string[]): boolean {
+/** True when all languages have the same placeholders. Translations of a Chinese message may omit some. */
+function havePlaceholdersOf(key: string, texts: readonly string[]): boolean {
   const [first = new Set(), ...others] = texts.map(placeholdersIn)
-  if (isMessage(key)) return [first, ...others].every(places => places.isSubsetOf(placeholdersIn(key)))
-  return others.every(places => places.symmetricDifference(first).size === 0)
+  if (isMessage(key)) return [first, ...others].every(filesByKey => filesByKey.isSubsetOf(placeholdersIn(key)))
+  return others.every(filesByKey => filesByKey.symmetricDifference(first).size === 0)
 }
 
 function placeholdersIn(text: string): Set<string> {
@@ -101,8 +102,8 @@ function pathOf(key: string): readonly string[] {
   return isMessage(key) ? ['messages', key] : key.split('.')
 }
 
-/** False when a text stands where a group is needed, or the other way round. */
-function put(table: UnknownRecord, [first = '', ...rest]: readonly string[], text: string): boolean {
+/** Adds a text to the table. False when its key is already the name of a group, or the other way round. */
+function addText(table: UnknownRecord, [first = '', ...rest]: readonly string[], text: string): boolean {
   if (rest.length === 0) {
     if (isRecord(table[first])) return false
     table[first] = text
@@ -110,5 +111,5 @@ function put(table: UnknownRecord, [first = '', ...rest]: readonly string[], tex
   }
   table[first] ??= {}
   const group = table[first]
-  return isRecord(group) && put(group, rest, text)
+  return isRecord(group) && addText(group, rest, text)
 }

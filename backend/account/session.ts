@@ -6,7 +6,7 @@ import { changeStateFile, readStateFile, writeStateFile } from '../state-file.ts
 
 const storedIn = 'account_session.json'
 
-/** The token of whoever is signed in, or null. */
+/** Returns the token of the signed-in account, or null. */
 export async function readSession(): Promise<string | null> {
   return tokenIn(await readStateFile(storedIn))
 }
@@ -17,7 +17,7 @@ export async function storeSession(token: string): Promise<void> {
   await writeStateFile(storedIn, { session: protectText(token) })
 }
 
-/** Leaves a newer sign-in alone, which another command may have stored meanwhile. */
+/** Deletes the stored session, unless another command has stored a newer one. */
 export function forgetSession(token: string): Promise<void> {
   return changeStateFile(storedIn, stored => (tokenIn(stored) === token ? null : stored))
 }

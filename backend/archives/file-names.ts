@@ -3,7 +3,7 @@ import { type Entry, getFileNameLowLevel } from 'yauzl'
 const unicodeMark = 0x800
 const unicodePath = 0x7075
 
-/** The name of an entry as its author read it. */
+/** Returns the name of an entry as the archive's author saw it. */
 export function readableName(entry: Entry): string {
   const isMarked =
     (entry.generalPurposeBitFlag & unicodeMark) !== 0 || entry.extraFields.some(({ id }) => id === unicodePath)
@@ -12,7 +12,10 @@ export function readableName(entry: Entry): string {
     : nameFromBytes(entry.fileNameRaw)
 }
 
-/** Older archives do not say in which code page their names are, and models name their textures in Chinese or Japanese. */
+/**
+ * Decodes a name whose code page the archive doesn't tell: UTF-8, else Chinese or Japanese, since models name their
+ * textures in these languages.
+ */
 export function nameFromBytes(bytes: Uint8Array): string {
   const high = Buffer.from(bytes.filter(byte => byte < 0x20 || byte > 0x7e)).toString('latin1')
   const isChinese = /^([\u00a1-\u00f7][\u00a1-\u00fe])+$/.test(high)
@@ -20,7 +23,7 @@ export function nameFromBytes(bytes: Uint8Array): string {
     try {
       return new TextDecoder(encoding, { fatal: true }).decode(bytes)
     } catch {
-      // not this one
+      // The name has another encoding
     }
   }
   return Buffer.from(bytes).toString('latin1')

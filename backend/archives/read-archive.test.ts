@@ -42,7 +42,16 @@ test.each([
   expect(existsSync(folder)).toBe(false)
 })
 
-/** A damaged date or name harms no file. */
+test.each([
+  ['folders in each other', [Array(30).fill('a').join('/')], 'not allowed'],
+  ['a folder for every few bytes', Array.from({ length: 2000 }, (_, index) => `a/${index}/b/c/d`), 'too large'],
+])('%s fill no disk', async (_what, names, reason) => {
+  writeFileSync(archive, zipSync(Object.fromEntries(names.map(name => [name, content.subarray(0, 1)]))))
+  await expect(unpackArchive(archive, folder, () => true)).rejects.toThrow(reason)
+  expect(existsSync(folder)).toBe(false)
+})
+
+/** Sets a wrong date or name in the archive, which leaves the files' content unharmed. */
 function isContentWhole(): boolean {
   const names = readdirSync(folder)
   return names.length === 1 && readFileSync(path.join(folder, String(names[0]))).equals(content)

@@ -2,21 +2,24 @@ import { createHash, randomBytes } from 'node:crypto'
 import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { ZipFile } from 'yazl'
-import { renamePatiently } from '../../platform/files.ts'
-import { isMusic, isPictureOrVideo } from '../../shared/media-files.ts'
-import { newFile, piecesOf } from '../large-files.ts'
+import { renameWithRetry } from '../../platform/files.ts'
+import { isImageOrVideo, isMusic } from '../../shared/media-files.ts'
+import { newFile, readChunks } from '../large-files.ts'
 import { withUnfinished } from '../unfinished.ts'
 
-/** Writes a ZIP archive of any size. It appears under its name only when it is complete; a failure leaves what was there. */
+/**
+ * Writes a ZIP archive of any size. The file appears only when it is complete. After a failure, an earlier file of this
+ * name is still there.
+ */
 export async function writeArchive<Result>(
   file: string,
   fill: (archive: NewArchive) => Promise<Result>,
 ): Promise<Result> {
-  const aside = `${file}.${randomBytes(4).toString('hex')}.part`
-  return withUnfinished(aside, async () => {
+  const temporaryFile = `${file}.${randomBytes(4).toString('hex')}.part`
+  return withUnfinished(temporaryFile, async () => {
     const archive = new NewArchive()
-    const written = pipeline(archive.output, newFile(aside))
-    // a full disk must reach whoever is still filling the archive
+    const written = pipeline(archive.output, newFile(temporaryFile))
+    // Stop at once when the disk is full: `fill` alone would wait forever
     const result = await Promise.race([fill(archive), written.then(() => Promise.reject(new Error('Ended too early')))])
       .finally(() => archive.end())
       .catch(error => {
@@ -24,17 +27,17 @@ export async function writeArchive<Result>(
         throw error
       })
     await written
-    await renamePatiently(aside, file)
+    await renameWithRetry(temporaryFile, file)
     return result
   })
 }
 
-export interface Packed {
+export interface PackedFile {
   readonly size: number
   readonly sha256: string
 }
 
-/** The same files give the same archive at any time: what has not changed keeps its digest. */
+/** A fixed date, so that the same files always give the same archive and the same digest. */
 const mtime = new Date(2000, 0, 1)
 
 export class NewArchive {
@@ -48,26 +51,26 @@ export class NewArchive {
     return this.#zip.outputStream as Readable
   }
 
-  /** Gives size and digest of what was packed. `onPiece` hears of each piece, for a progress bar. */
-  async addFile(path: string, file: string, onPiece = (_bytes: number) => {}): Promise<Packed> {
-    return this.addPieces(path, piecesOf(file), onPiece)
+  /** Adds a file and returns its size and SHA-256. `onChunk` gets the size of each chunk, for a progress bar. */
+  async addFile(path: string, file: string, onChunk = (_bytes: number) => {}): Promise<PackedFile> {
+    return this.addChunks(path, readChunks(file), onChunk)
   }
 
-  addPieces(
+  addChunks(
     path: string,
-    pieces: AsyncIterable<Buffer> | Iterable<Buffer>,
-    onPiece = (_bytes: number) => {},
-  ): Promise<Packed> {
+    chunks: AsyncIterable<Buffer> | Iterable<Buffer>,
+    onChunk = (_bytes: number) => {},
+  ): Promise<PackedFile> {
     return new Promise((resolve, reject) => {
       const hash = createHash('sha256')
       let packed = 0
       const counted = async function* () {
-        for await (const piece of pieces) {
-          hash.update(piece)
-          packed += piece.length
-          onPiece(piece.length)
-          // packing goes on while the next piece is read into the same buffer
-          yield Buffer.from(piece)
+        for await (const chunk of chunks) {
+          hash.update(chunk)
+          packed += chunk.length
+          onChunk(chunk.length)
+          // Copy the chunk: the next one is read into the same buffer while this one is still being packed
+          yield Buffer.from(chunk)
         }
       }
       const content = Readable.from(counted(), { objectMode: false })
@@ -77,9 +80,12 @@ export class NewArchive {
     })
   }
 
-  addText(path: string, text: string): Packed {
-    const content = Buffer.from(text)
-    this.#zip.addBuffer(content, path, { mtime })
+  addText(path: string, text: string): PackedFile {
+    return this.addContent(path, Buffer.from(text))
+  }
+
+  addContent(path: string, content: Buffer): PackedFile {
+    this.#zip.addBuffer(content, path, { mtime, compress: !isCompressed(path) })
     return { size: content.length, sha256: createHash('sha256').update(content).digest('hex') }
   }
 
@@ -88,7 +94,7 @@ export class NewArchive {
   }
 }
 
-/** Packing these again would take minutes and gain nothing. */
+/** Returns true for files that are compressed already. Packing them again would take minutes and save nothing. */
 function isCompressed(path: string): boolean {
-  return isPictureOrVideo(path) || (isMusic(path) && !/\.wav$/i.test(path)) || /\.(zip|dat|sealed)$/i.test(path)
+  return isImageOrVideo(path) || (isMusic(path) && !/\.wav$/i.test(path)) || /\.(zip|dat|sealed)$/i.test(path)
 }

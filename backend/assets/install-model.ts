@@ -1,25 +1,26 @@
 import { randomBytes } from 'node:crypto'
-import { copyFile, readdir, stat, writeFile } from 'node:fs/promises'
+import { copyFile, readdir, writeFile } from 'node:fs/promises'
 import path from 'node:path'
+import { statIfThere } from '../../platform/files.ts'
 import { untilOnDisk } from '../../platform/on-disk.ts'
-import { isBoundless } from '../../shared/outside-records.ts'
+import { isTooLarge } from '../../shared/outside-records.ts'
 import { isRecord, textOf, type UnknownRecord } from '../../shared/records.ts'
-import { readJsonFile } from '../json-file.ts'
+import { readJsonIfThere } from '../json-file.ts'
 import type { Installation } from '../vts/installation.ts'
-import { listModelFiles } from '../vts/model-file.ts'
+import { findModelLocation, listModelFiles } from '../vts/model-file.ts'
 import { type Imported, imported } from './install.ts'
-import { type PlacingRules, place, replaceEntry } from './placing.ts'
+import { type PlacingRules, placeAsset, replaceEntry } from './placing.ts'
 import type { StagedAsset } from './staging.ts'
 
-/** Says what a model's folder was made from. A folder without it is the user's own. */
+/** Records which asset a model's folder was made from. A folder without this record belongs to the user. */
 export interface ModelOrigin {
-  /** Names the asset; the same for each of its versions. */
+  /** Identifies the asset; the same for all of its versions. */
   readonly file: string
   readonly sha256: string
 }
 const originFile = '.imported-from.json'
 
-/** A model that the user brings: it lands beside the others, with an id of its own. */
+/** Installs a model that the user imports: beside all others, with an id of its own. */
 export async function addModel(
   staged: StagedAsset,
   origin: ModelOrigin,
@@ -28,10 +29,14 @@ export async function addModel(
 ): Promise<Imported> {
   const modelID = await giveOwnID(staged.path, folder, null)
   await writeOrigin(staged.path, origin, modelID)
-  return imported(await place(staged.path, { folder, stem: staged.name, ending: '' }, rules), modelID, staged.name)
+  return imported(
+    await placeAsset(staged.path, { folder, stem: staged.name, extension: '' }, rules),
+    modelID,
+    staged.name,
+  )
 }
 
-/** A model of a package. It may replace what an earlier version of the same asset made, and nothing else. */
+/** Installs a model of a package. It replaces only a folder that an earlier version of the same asset has made. */
 export async function renewModel(
   staged: StagedAsset,
   origin: ModelOrigin,
@@ -39,7 +44,7 @@ export async function renewModel(
   installation: Installation,
 ): Promise<Imported> {
   const target = path.join(installation.models, staged.name)
-  if ((await stat(target).catch(() => null)) === null) return addModel(staged, origin, rules, installation)
+  if (!(await statIfThere(target))) return addModel(staged, origin, rules, installation)
   const placed = { name: staged.name, path: target, isRenamed: false, wasThere: true }
   const earlier = await readRecord(path.join(target, originFile))
   if (earlier?.file !== origin.file) return { ...imported(placed, '', staged.name), isKept: true }
@@ -52,7 +57,10 @@ export async function renewModel(
   return imported({ ...placed, wasThere: false }, modelID, staged.name)
 }
 
-/** A model of somebody else's panel, whose workflows name it by its id: one that is here already will do. */
+/**
+ * Installs a model from another user's bundle, whose workflows refer to it by its id. Uses an installed model with that
+ * id if there is one.
+ */
 export async function shareModel(
   staged: StagedAsset,
   rules: PlacingRules,
@@ -60,12 +68,20 @@ export async function shareModel(
 ): Promise<Imported> {
   const own = await configurationOf(staged.path)
   const modelID = textOf(own?.content.ModelID)
-  const present = modelID === '' ? null : (await listModelFiles(folder)).find(file => file.modelID === modelID)
+  const present = modelID === '' ? null : await findModelLocation(folder, { modelID })
   if (present) {
-    const place = path.dirname(present.path)
-    return imported({ name: path.basename(place), path: place, isRenamed: false, wasThere: true }, modelID, staged.name)
+    const folderPath = path.dirname(present.path)
+    return imported(
+      { name: path.basename(folderPath), path: folderPath, isRenamed: false, wasThere: true },
+      modelID,
+      staged.name,
+    )
   }
-  return imported(await place(staged.path, { folder, stem: staged.name, ending: '' }, rules), modelID, staged.name)
+  return imported(
+    await placeAsset(staged.path, { folder, stem: staged.name, extension: '' }, rules),
+    modelID,
+    staged.name,
+  )
 }
 
 async function writeOrigin(model: string, origin: ModelOrigin, modelID: string): Promise<void> {
@@ -73,13 +89,20 @@ async function writeOrigin(model: string, origin: ModelOrigin, modelID: string):
   await writeFile(path.join(model, originFile), JSON.stringify({ ...origin, modelID }))
 }
 
-/** Two models with one id would be one and the same to VTube Studio. Gives the id, empty when it is still to be made. */
+/**
+ * Gives the model a new id if another model has the same one: VTube Studio couldn't tell them apart. Returns the id;
+ * empty when VTube Studio has yet to make one.
+ */
 async function giveOwnID(model: string, modelsFolder: string, replaced: string | null): Promise<string> {
   const configuration = await configurationOf(model)
   if (!configuration) return ''
   const { file, content } = configuration
-  const others = (await listModelFiles(modelsFolder)).filter(other => path.dirname(other.path) !== replaced)
-  if (!others.some(other => other.modelID === content.ModelID)) return textOf(content.ModelID)
+  const errors: unknown[] = []
+  const files = await listModelFiles(modelsFolder, error => errors.push(error))
+  const others = files.filter(other => path.dirname(other.path) !== replaced)
+  // A model that can't be read may have the same id
+  const isTaken = errors.length > 0 || others.some(other => other.modelID === content.ModelID)
+  if (!isTaken) return textOf(content.ModelID)
   const ModelID = randomBytes(16).toString('hex')
   await writeFile(file, JSON.stringify({ ...content, ModelID }, null, 4))
   return ModelID
@@ -89,16 +112,16 @@ async function configurationOf(model: string) {
   const name = (await readdir(model)).find(file => file.endsWith('.vtube.json'))
   const file = path.join(model, name ?? '')
   const content = name ? await readRecord(file) : null
-  return content && !isBoundless(content) ? { file, content } : null
+  return content && !isTooLarge(content) ? { file, content } : null
 }
 
-/** What the user has set for the earlier version stays beside the new one. */
+/** Copies the user's settings for the earlier version into the new folder. */
 async function keepSettings(earlier: string, model: string): Promise<void> {
   const files = (await readdir(earlier)).filter(file => file.endsWith('.vtube.json'))
   for (const file of files) await copyFile(path.join(earlier, file), path.join(model, `${file}.before-update`))
 }
 
 async function readRecord(file: string): Promise<UnknownRecord | null> {
-  const content = await readJsonFile(file)
+  const content = await readJsonIfThere(file)
   return isRecord(content) ? content : null
 }

@@ -1,41 +1,49 @@
 import { createHash, randomBytes } from 'node:crypto'
-import { lstat, readdir, stat } from 'node:fs/promises'
 import path from 'node:path'
-import { insideFolder, renamePatiently } from '../../platform/files.ts'
+import { insideFolder, lstatIfThere, namesOnConnectedDisk, renameWithRetry, statIfThere } from '../../platform/files.ts'
 import { untilOnDisk } from '../../platform/on-disk.ts'
-import { whileClaimed } from '../../platform/shared-file.ts'
+import { withFileLock } from '../../platform/shared-file.ts'
 import { digestFiles, digestOfAll } from '../content-digest.ts'
+import { ActionFailure } from '../failures.ts'
 import { discard } from '../unfinished.ts'
-import { ActionFailure } from '../vts/errors.ts'
 
 export interface Destination {
   readonly folder: string
   readonly stem: string
-  readonly ending: string
-  /** Where two names with different endings mean the same thing to VTube Studio. */
-  readonly ignoresEndings?: true
+  readonly extension: string
+  /** True where VTube Studio takes names that differ only in their extension for the same asset. */
+  readonly ignoresExtension?: true
 }
 
 export interface PlacingRules {
   readonly renameOnConflict: boolean
-  /** Names the asset of a package: it gets the same other name each time, and may replace its own earlier version there. */
+  /**
+   * Identifies an asset of a package. On a conflict it gets the same other name each time, and replaces its earlier
+   * version there.
+   */
   readonly collisionKey: string
-  /** The key stands for this very content, so whatever differs there is the user's own change and stays. */
+  /**
+   * True when the key stands for exactly this content. An installed file that differs was then changed by the user, and
+   * stays.
+   */
   readonly keepsChanges?: true
 }
 
-export interface Placed {
+export interface PlacedAsset {
   readonly name: string
   readonly path: string
   readonly isRenamed: boolean
-  /** The same content lay there already. */
+  /** True when the same content was already there. */
   readonly wasThere: boolean
 }
 
-/** Moves a file or folder to its place. Nothing of the user is ever replaced: it gets another name, or this fails. */
-export async function place(source: string, destination: Destination, rules: PlacingRules): Promise<Placed> {
-  const { folder, stem, ending } = destination
-  const name = stem + ending
+/**
+ * Moves a file or folder into `destination`. Never replaces the user's own files: on a conflict the new file gets
+ * another name, or this throws. Throws also when the folder can't be listed.
+ */
+export async function placeAsset(source: string, destination: Destination, rules: PlacingRules): Promise<PlacedAsset> {
+  const { folder, stem, extension } = destination
+  const name = stem + extension
   if (stem === '' || !insideFolder(folder, name)) {
     throw new ActionFailure({
       zh: `文件名无效: ${name.slice(0, 80)}`,
@@ -43,31 +51,31 @@ export async function place(source: string, destination: Destination, rules: Pla
       ja: 'このファイル名は使用できません',
     })
   }
-  const present: readonly string[] = await readdir(folder).catch(() => [])
+  const present = await namesOnConnectedDisk(folder)
   const isFree = (other: string) => !present.some(entry => clashes(entry, other, destination))
-  const placedAs = (other: string, wasThere: boolean): Placed => {
+  const placedAs = (other: string, wasThere: boolean): PlacedAsset => {
     return { name: other, path: path.join(folder, other), isRenamed: other !== name, wasThere }
   }
   const moveTo = async (other: string) => {
-    // After a power cut a blank file would pass for the user's own change
+    // After a power cut an empty file would pass for the user's own change
     await untilOnDisk(source)
-    const isMoved = await whileClaimed(folder, async () => {
-      const now: readonly string[] = await readdir(folder).catch(() => [])
-      // another import may have taken the name since the look
+    const isMoved = await withFileLock(folder, async () => {
+      const now = await namesOnConnectedDisk(folder)
+      // Another import may have taken the name meanwhile
       if (now.some(entry => clashes(entry, other, destination)) === isFree(other)) return false
       await replaceEntry(source, path.join(folder, other))
       return true
     })
-    return isMoved ? placedAs(other, false) : place(source, destination, rules)
+    return isMoved ? placedAs(other, false) : placeAsset(source, destination, rules)
   }
 
-  const ofPackage = rules.collisionKey && `${stem}_${digestOfText(rules.collisionKey)}${ending}`
+  const ofPackage = rules.collisionKey && `${stem}_${digestOfText(rules.collisionKey)}${extension}`
   for (const other of [ofPackage, name].filter(other => present.includes(other))) {
     if ((await digestOf(source)) === (await digestOf(path.join(folder, other)))) return placedAs(other, true)
   }
   if (present.includes(ofPackage)) return rules.keepsChanges ? placedAs(ofPackage, true) : moveTo(ofPackage)
-  // Windows knows every file by a short name, too, such as `MYHAT~1.PNG`, which no list of the folder shows
-  const isThere = (await lstat(path.join(folder, name)).catch(() => null)) !== null
+  // Windows also opens a file by its short name, such as `MYHAT~1.PNG`, which no folder list shows
+  const isThere = (await lstatIfThere(path.join(folder, name))) !== null
   if (isFree(name) && !isThere) return moveTo(name)
   if (!rules.renameOnConflict) {
     throw new ActionFailure({
@@ -78,29 +86,29 @@ export async function place(source: string, destination: Destination, rules: Pla
   }
   if (ofPackage) return moveTo(ofPackage)
   let number = 2
-  while (!isFree(`${stem}_${number}${ending}`)) number += 1
-  return moveTo(`${stem}_${number}${ending}`)
+  while (!isFree(`${stem}_${number}${extension}`)) number += 1
+  return moveTo(`${stem}_${number}${extension}`)
 }
 
-/** What was there goes only when the new content is in its place. */
+/** Replaces a file or folder. The old content is deleted only after the new one is in its place. */
 export async function replaceEntry(source: string, target: string): Promise<void> {
-  const isFolder = (await stat(target).catch(() => null))?.isDirectory()
-  if (!isFolder) return renamePatiently(source, target)
-  // beside VTube Studio's own folders: inside them it would be one more asset
+  const isFolder = (await statIfThere(target))?.isDirectory()
+  if (!isFolder) return renameWithRetry(source, target)
+  // Outside the folder that VTube Studio lists, where it would appear as another asset
   const aside = path.join(path.dirname(path.dirname(target)), `.replaced_${randomBytes(6).toString('hex')}`)
-  await renamePatiently(target, aside)
+  await renameWithRetry(target, aside)
   try {
-    await renamePatiently(source, target)
+    await renameWithRetry(source, target)
   } catch (error) {
-    await renamePatiently(aside, target)
+    await renameWithRetry(aside, target)
     throw error
   }
   await discard(aside)
 }
 
-/** Windows does not tell upper from lower case. */
-function clashes(entry: string, name: string, { ignoresEndings }: Destination): boolean {
-  const compared = (value: string) => (ignoresEndings ? path.parse(value).name : value).toLowerCase()
+/** Tells whether two names stand for the same asset. Windows ignores case. */
+function clashes(entry: string, name: string, { ignoresExtension }: Destination): boolean {
+  const compared = (value: string) => (ignoresExtension ? path.parse(value).name : value).toLowerCase()
   return compared(entry) === compared(name)
 }
 

@@ -2,23 +2,26 @@ import { randomBytes } from 'node:crypto'
 import { copyFile, mkdir, readdir } from 'node:fs/promises'
 import path from 'node:path'
 import * as v from 'valibot'
-import { beginningOf } from '../../platform/files.ts'
+import { firstBytesOf } from '../../platform/files.ts'
 import { isGif, isItemFile, isPhoto } from '../../shared/media-files.ts'
 import { unpackArchive, withArchive } from '../archives/read-archive.ts'
+import { ActionFailure, type Text } from '../failures.ts'
 import { isSealedFolder, isSealedPayload, unsealPayload } from '../protected/sealed-payload.ts'
 import { withUnfinished } from '../unfinished.ts'
-import { ActionFailure, type Text } from '../vts/errors.ts'
 import type { Installation } from '../vts/installation.ts'
-import { belongsToFigure } from './file-kinds.ts'
+import { isModelOrItemFile } from './file-kinds.ts'
 
-/** A file or folder that is to become an asset: a copy of our own, on the disk where it will have its place. */
+/** A temporary copy of a file or folder that is to become an asset. It lies on the disk of VTube Studio's folders. */
 export interface StagedAsset {
   readonly path: string
-  /** As the asset calls itself, with its ending. */
+  /** The asset's name for the user, with its extension. */
   readonly name: string
 }
 
-/** Gives a folder for copies beside those of the assets, so that each asset appears there whole or not at all. */
+/**
+ * Creates a temporary folder beside VTube Studio's asset folders. Moving a finished copy from there takes one step, so
+ * no asset is ever half there.
+ */
 export function withStaging<Result>(
   { assets }: Pick<Installation, 'assets'>,
   use: (folder: string) => Promise<Result>,
@@ -37,29 +40,29 @@ export async function stageFile(file: string, staging: string): Promise<StagedAs
   return { path: copy, name: path.basename(file) }
 }
 
-/** A single item, or all items of an archive. */
+/** Copies a single item, or unpacks all items of an archive. */
 export async function stageItems(file: string, staging: string): Promise<readonly StagedAsset[]> {
   const { name } = path.parse(file)
   if (await isArchive(file)) {
     await refusePackage(file)
-    await unpackArchive(file, staging, belongsToFigure)
+    await unpackArchive(file, staging, isModelOrItemFile)
     return itemsIn(staging, name)
   }
   const staged = await stageFile(file, staging)
   if (!isSealedFolder(file)) return [staged]
   const folder = path.join(staging, 'folder')
-  await unpackArchive(staged.path, folder, belongsToFigure)
+  await unpackArchive(staged.path, folder, isModelOrItemFile)
   return itemsIn(folder, name)
 }
 
-/** The models of an archive. */
+/** Unpacks all models of an archive. */
 export async function stageModels(file: string, staging: string): Promise<readonly StagedAsset[]> {
   await refusePackage(file)
-  await unpackArchive(file, staging, belongsToFigure)
+  await unpackArchive(file, staging, isModelOrItemFile)
   return modelsIn(staging, path.parse(file).name)
 }
 
-/** Its models and items belong together with much else, and it would be taken to pieces. */
+/** Throws for a share bundle or live-preset package: its models and items only work together with the rest of it. */
 async function refusePackage(file: string): Promise<void> {
   const manifest = await withArchive(file, archive => archive.readText('manifest.json'))
   const { success, output } = v.safeParse(packageManifest, manifest)
@@ -88,7 +91,10 @@ async function modelsIn(folder: string, name: string): Promise<StagedAsset[]> {
   return below.flat()
 }
 
-/** A folder with a model or with numbered pictures is one item; all other pictures are items of their own. */
+/**
+ * Returns the items in a folder. A folder with a Live2D model or numbered images is one item; any other image is an
+ * item of its own.
+ */
 async function itemsIn(folder: string, name: string): Promise<StagedAsset[]> {
   const { files, folders } = await contentOf(folder)
   if (files.some(isModel) || areFrames(files)) return [{ path: folder, name }]
@@ -97,14 +103,14 @@ async function itemsIn(folder: string, name: string): Promise<StagedAsset[]> {
   return [...loose.map(file => ({ path: path.join(folder, file), name: file })), ...below.flat()]
 }
 
-/** Pictures that differ only in their last number. */
+/** True for images whose names differ only in their last number. */
 export function areFrames(files: readonly string[]): boolean {
   const pictures = files.filter(file => isPhoto(file) || isGif(file))
   const names = new Set(pictures.map(file => file.replace(/\d+(?=\D*\.png$)/i, '#')))
   return pictures.length > 1 && names.size === 1
 }
 
-/** Archives of a folder hold its content, or the folder itself. */
+/** Returns the folder with the files. An archive of a folder may hold its files directly, or the folder itself. */
 export async function innerFolder(folder: string): Promise<string> {
   const { files, folders } = await contentOf(folder)
   return files.length === 0 && folders.length === 1 ? path.join(folder, String(folders[0])) : folder
@@ -123,5 +129,5 @@ async function contentOf(folder: string) {
 }
 
 async function isArchive(file: string): Promise<boolean> {
-  return (await beginningOf(file, 4)).toString('latin1') === 'PK\u0003\u0004'
+  return (await firstBytesOf(file, 4)).toString('latin1') === 'PK\u0003\u0004'
 }

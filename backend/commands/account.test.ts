@@ -34,7 +34,7 @@ test('an account is made, signed out, signed in with a code, and gets a new pass
   expect(await ask('account-password-reset-complete', { ...allowed, password: 'second secret' })).toEqual({
     success: true,
   })
-  // the reset has ended every session
+  // The new password has ended all sessions
   expect(await place.run('account-me')).toEqual({ success: true })
   expect(await ask('account-login', { mail, password })).toMatchObject({
     success: false,

@@ -49,12 +49,12 @@ export const accountPasswordResetInit = serviceCommand<CodeSent>(({ args }) =>
   post('send-reset-code', args.record, code),
 )
 
-/** An address that has an account is signed in at once; otherwise the account is still to be made. */
+/** Verifies an emailed code. Signs the user in, or returns the token to create an account with this address. */
 export const accountFastLoginVerify = serviceCommand<MailConfirmed>(async ({ args }) => {
   const answer = await post('confirm-address', args.record, v.union([session, v.object({ verified_token: text })]))
   if (!('session' in answer)) return answer
   await storeSession(answer.session)
-  // Callers only test that there is a token; the real one stays here.
+  // Callers only check that there is a token; the real one stays in the backend
   return { success: true, token: 'stored', profile: answer.profile }
 })
 
@@ -65,7 +65,7 @@ export const accountPasswordResetComplete = serviceCommand<Answer>(({ args }) =>
   post('complete-reset', args.record, v.object({})),
 )
 
-/** Signed out is only who has no session, or whose session the service refuses. */
+/** Returns the signed-in user's profile. It is missing without a session, or if the service refuses the session. */
 export const accountMe = serviceCommand<AccountStatus>(async () => {
   const token = await readSession()
   if (!token) return { success: true }
@@ -78,7 +78,7 @@ export const accountMe = serviceCommand<AccountStatus>(async () => {
   }
 })
 
-/** This computer forgets the session in any case; a service that cannot be told now lets it run out. */
+/** Deletes the session on this computer, even if the service can't be reached. There the session expires later. */
 export const accountLogout = serviceCommand<Answer>(async ({ log }) => {
   const token = await readSession()
   if (!token) return { success: true }

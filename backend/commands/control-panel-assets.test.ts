@@ -1,4 +1,14 @@
-import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import path from 'node:path'
 import { zipSync } from 'fflate'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
@@ -8,7 +18,10 @@ import { type SimulatedVts, startSimulatedVts } from '../../simulators/vts/index
 import { nameFromBytes } from '../archives/file-names.ts'
 import { CommandArguments } from '../arguments.ts'
 import { areFrames } from '../assets/staging.ts'
+import { hideProtectedAssets, showProtectedAssets } from '../protected/projection.ts'
 import { sealedPayload } from '../protected/sealed-payload.ts'
+import { forgetRuntime, type RuntimeRecord, saveRuntime } from '../runtime/record.ts'
+import { cardImageOf } from '../vts/card-image.ts'
 import { useOwnApplicationData } from '../vts/fixtures/bridge.ts'
 import { inky } from '../vts/fixtures/sample-models.ts'
 import { type CommandName, commands } from './index.ts'
@@ -66,6 +79,41 @@ describe('files of the panel', () => {
     expect(readdirSync(inFolder('items', 'Crown_copy_1'))).toEqual(readdirSync(inFolder('items', 'Crown')))
   })
 
+  test('no list holds a picture that would fill the memory of the page', async () => {
+    const bomb = picture('mug.png')
+    bomb.writeUInt32BE(23_000, 16)
+    bomb.writeUInt32BE(23_000, 20)
+    const file = inFolder('items', 'sparkle', 'sparkle_0.png')
+    writeFileSync(file, bomb)
+    expect(await cardImageOf(file)).toEqual({})
+    const { frames } = await run('cp-get-item-anim-frames', { item_file_name: 'sparkle' })
+    expect(frames).toHaveLength(readdirSync(inFolder('items', 'sparkle')).length - 1)
+    rmSync(file)
+  })
+
+  test('a protected asset gets no copy that could be shared', async () => {
+    const state = path.join(String(process.env.APPDATA), 'TavrinLauncher')
+    const runtime = { vtsFolder: vts.folder, letter: 'O', mode: 'slow', session: 'first', models: [] }
+    const sealed = { items: 'cape.png', effects: 'Starlight.effects.json' }
+    for (const [domain, name] of Object.entries(sealed)) {
+      const file = path.join(state, 'protected_assets', domain, `${name}.sealed`)
+      mkdirSync(path.dirname(file), { recursive: true })
+      writeFileSync(file, Buffer.concat([...sealedPayload(download(name, '{}'), false)]))
+    }
+    await saveRuntime(runtime as unknown as RuntimeRecord)
+    await showProtectedAssets(runtime as unknown as RuntimeRecord)
+    const before = [readdirSync(vts.folders.items), readdirSync(vts.folders.effects)]
+    expect(before).toEqual([expect.arrayContaining(['cape.png']), expect.arrayContaining(['Starlight.effects.json'])])
+    const refusal = { success: false, error_en: 'This asset is protected and cannot be copied' }
+    expect(await run('cp-copy-item-asset', { item_file_name: 'cape.png' })).toMatchObject(refusal)
+    const preset = { pp_preset_name: 'Starlight', pp_new_name: 'Mine' }
+    expect(await run('cp-copy-pp-preset', preset)).toMatchObject(refusal)
+    expect([readdirSync(vts.folders.items), readdirSync(vts.folders.effects)]).toEqual(before)
+    await hideProtectedAssets(runtime as unknown as RuntimeRecord)
+    await forgetRuntime('O')
+    rmSync(path.join(state, 'protected_assets'), { recursive: true })
+  })
+
   test('a video gets a page; one that the user has changed is left alone', async () => {
     cpSync(inFolder('items', 'confetti.webm'), inFolder('items', "it's 100% <b>.webm".replace(/[<>]/g, '&')))
     const make = (sourceFileName: string) => run('cp-generate-video-html', {}, { sourceFileName })
@@ -113,6 +161,39 @@ describe('files of the panel', () => {
     expect(await run(name, items)).toMatchObject({ success: false })
     expect(readdirSync(assets, { recursive: true })).toEqual(before)
   })
+})
+
+describe('a folder that is a link to a disk that is away', () => {
+  test.each<[CommandName, keyof SimulatedVts['folders'], Record<string, string>]>([
+    ['cp-copy-item-asset', 'items', { item_file_name: 'mug.png' }],
+    ['cp-copy-pp-preset', 'effects', { pp_preset_name: 'Dreamy glow', pp_new_name: 'Warm evening' }],
+    ['cp-delete-pp-preset', 'effects', { pp_preset_name: 'Dreamy glow' }],
+    ['cp-delete-bg-asset', 'backgrounds', { bg_name: 'beach' }],
+  ])('%s says so', async (name, folder, items) => {
+    expect(await whileAway(folder, () => run(name, items))).toMatchObject({ success: false, error_en: cannotBeOpened })
+  })
+
+  test.each(['items', 'backgrounds', 'effects'] as const)('nothing is imported into %s', async folder => {
+    const source = inFolder(folder, readdirSync(vts.folders[folder]).find(name => name.includes('.')) ?? '')
+    const copy = download(path.basename(source), readFileSync(source))
+    const answer = await whileAway(folder, () => importFrom(folder, { path: copy, collision_key: 'away' }))
+    expect(answer).toMatchObject({ success: false, importedCount: 0, error_en: cannotBeOpened })
+    expect(await importFrom(folder, { path: copy, collision_key: 'away' })).toMatchObject({ success: true })
+  })
+
+  const cannotBeOpened = expect.stringContaining('cannot be opened now. Its disk may not be connected')
+
+  async function whileAway<Result>(folder: keyof SimulatedVts['folders'], act: () => Promise<Result>): Promise<Result> {
+    const place = vts.folders[folder]
+    renameSync(place, `${place} away`)
+    symlinkSync(path.join(vts.folder, 'no such disk'), place)
+    try {
+      return await act()
+    } finally {
+      rmSync(place)
+      renameSync(`${place} away`, place)
+    }
+  }
 })
 
 describe('import', () => {

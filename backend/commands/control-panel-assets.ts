@@ -1,20 +1,37 @@
-import { cp, readdir, readFile, stat, writeFile } from 'node:fs/promises'
+import { cp, readdir, stat, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
-import { insideFolder, removePatiently, renamePatiently } from '../../platform/files.ts'
-import { whileClaimed } from '../../platform/shared-file.ts'
+import {
+  insideFolder,
+  readIfThere,
+  removeWithRetry,
+  renameWithRetry,
+  statOnConnectedDisk,
+} from '../../platform/files.ts'
+import { isTooLargeToShow } from '../../platform/image-size.ts'
+import { withFileLock } from '../../platform/shared-file.ts'
 import { isVideo } from '../../shared/media-files.ts'
 import { textOf } from '../../shared/records.ts'
 import { withStaging } from '../assets/staging.ts'
-import { dataAddress } from '../vts/asset-pictures.ts'
+import { ActionFailure, failed, type Text } from '../failures.ts'
+import type { ProtectedDomain } from '../protected/assets.ts'
+import { isDecryptedCopy } from '../protected/projection.ts'
 import { readBackgrounds } from '../vts/background-files.ts'
-import { presetEnding, presetFile, presetNames, readPreset, renamedPreset, savePreset } from '../vts/effect-presets.ts'
-import { ActionFailure, failed, type Text } from '../vts/errors.ts'
+import { dataUrl } from '../vts/card-image.ts'
+import {
+  presetExtension,
+  presetFile,
+  presetNames,
+  readPreset,
+  renamedPreset,
+  savePreset,
+} from '../vts/effect-presets.ts'
+import type { Installation } from '../vts/installation.ts'
 import { framesOf } from '../vts/item-assets.ts'
 import { folderCommand } from './control-panel.ts'
 
 export interface ItemFrames {
-  /** Addresses of pictures. */
+  /** Addresses of the frames' image files. */
   readonly frames: readonly string[]
 }
 
@@ -30,39 +47,42 @@ export interface CopiedPreset {
   readonly fileName: string
 }
 
-/** The pictures of an animated item in the order in which they play; a GIF moves by itself. */
+/** Returns the frames of an animated item in playing order. A GIF is a single frame, since the browser animates it. */
 export const getItemAnimFrames = folderCommand<ItemFrames>(async ({ items }, { args }) => {
   const item = await existing(items, args.text('item_file_name'))
   const isFolder = (await stat(item)).isDirectory()
-  const files = isFolder ? framesOf(await readdir(item)).map(name => path.join(item, name)) : [item]
+  const all = isFolder ? framesOf(await readdir(item)).map(name => path.join(item, name)) : [item]
+  const areTooLarge = await Promise.all(all.map(isTooLargeToShow))
+  const files = all.filter((_, index) => !areTooLarge[index])
   const sizes = await Promise.all(files.map(async file => (await stat(file)).size))
   const isSmall = sizes.reduce((total, size) => total + size, 0) <= 16 * 1024 ** 2
-  const frames = isSmall ? await Promise.all(files.map(dataAddress)) : files.map(file => pathToFileURL(file).href)
+  const frames = isSmall ? await Promise.all(files.map(dataUrl)) : files.map(file => pathToFileURL(file).href)
   return { success: true, frames }
 })
 
-/** A copy can be loaded beside its original, with settings of its own. */
+/** Copies an item's file. VTube Studio can load the copy beside the original, with its own settings. */
 export const copyItemAsset = folderCommand<CopiedItem>(async (installation, { args }) => {
   const { items } = installation
   const item = await existing(items, args.text('item_file_name'))
+  await refuseProtected(installation, 'items', path.basename(item))
   const isFolder = (await stat(item)).isDirectory()
-  const ending = isFolder ? '' : path.extname(item)
-  const stem = path.basename(item, ending).replace(/_copy_\d+$/i, '')
+  const extension = isFolder ? '' : path.extname(item)
+  const stem = path.basename(item, extension).replace(/_copy_\d+$/i, '')
   return withStaging(installation, async staging => {
     const copy = path.join(staging, 'copy')
     await cp(item, copy, { recursive: true })
-    return whileClaimed(items, async () => {
+    return withFileLock(items, async () => {
       const present = new Set((await readdir(items)).map(name => name.toLowerCase()))
       let number = 1
-      while (present.has(`${stem}_copy_${number}${ending}`.toLowerCase())) number += 1
-      const newFileName = `${stem}_copy_${number}${ending}`
-      await renamePatiently(copy, path.join(items, newFileName))
+      while (present.has(`${stem}_copy_${number}${extension}`.toLowerCase())) number += 1
+      const newFileName = `${stem}_copy_${number}${extension}`
+      await renameWithRetry(copy, path.join(items, newFileName))
       return { success: true, newFileName }
     })
   })
 })
 
-/** VTube Studio shows no videos as items, but pages that show one. */
+/** Writes an HTML page that plays a video, since VTube Studio can't load videos as items. */
 export const generateVideoHtml = folderCommand<VideoPage>(async ({ items }, { args }) => {
   const video = await existing(items, textOf(args.record.sourceFileName))
   const name = path.basename(video)
@@ -70,11 +90,15 @@ export const generateVideoHtml = folderCommand<VideoPage>(async ({ items }, { ar
   const htmlFileName = `${path.parse(name).name}.html`
   const file = path.join(items, htmlFileName)
   const page = videoPage(name)
-  const present = await readFile(file, 'utf8').catch(() => null)
+  const present = await readIfThere(file)
   if (present === null) await writeFile(file, page, { flag: 'wx' })
   else if (present !== page) {
     return failed(
-      { zh: '已存在同名 HTML 文件', en: 'There is another page of this name', ja: 'この名前のページはすでにあります' },
+      {
+        zh: '已存在同名的网页挂件',
+        en: 'There is another web item of this name',
+        ja: 'この名前の Web アイテムはすでにあります',
+      },
       { code: 'VIDEO_HTML_TARGET_EXISTS' },
     )
   }
@@ -85,18 +109,20 @@ export const deletePostProcessingPreset = folderCommand(async ({ effects }, { ar
   const name = args.text('pp_preset_name')
   const file = presetFile(effects, name)
   if (!file || !(await presetNames(effects)).includes(name)) return failed(noPreset)
-  await removePatiently(file)
+  await removeWithRetry(file)
   return { success: true }
 })
 
-export const copyPostProcessingPreset = folderCommand<CopiedPreset>(async ({ effects }, { args }) => {
+export const copyPostProcessingPreset = folderCommand<CopiedPreset>(async (installation, { args }) => {
+  const { effects } = installation
   const [from, to] = [args.text('pp_preset_name'), args.text('pp_new_name')]
-  const preset = await readPreset(effects, from)
-  if (preset === null) return failed(noPreset)
   if (!presetFile(effects, to))
     return failed({ zh: '新名称无效', en: 'The new name is not allowed', ja: '新しい名前は使用できません' })
-  return whileClaimed(effects, async () => {
+  await refuseProtected(installation, 'effects', from + presetExtension)
+  return withFileLock(effects, async () => {
     const present = (await presetNames(effects)).map(name => name.toLowerCase())
+    const preset = await readPreset(effects, from)
+    if (preset === null) return failed(noPreset)
     if (present.includes(to.toLowerCase()))
       return failed({
         zh: '已存在同名预设',
@@ -104,11 +130,11 @@ export const copyPostProcessingPreset = folderCommand<CopiedPreset>(async ({ eff
         ja: 'この名前のプリセットはすでにあります',
       })
     await savePreset(effects, to, renamedPreset(preset, from, to))
-    return { success: true, fileName: to + presetEnding }
+    return { success: true, fileName: to + presetExtension }
   })
 })
 
-/** Its hotkeys go with the next synchronisation of the model's file. */
+/** Deletes a background's file. The next synchronisation of the model file removes its hotkeys. */
 export const deleteBackgroundAsset = folderCommand(async ({ backgrounds }, { args }) => {
   const files = (await readBackgrounds(backgrounds)).filter(({ name }) => name === args.text('bg_name'))
   const [file, ...others] = files
@@ -120,18 +146,28 @@ export const deleteBackgroundAsset = folderCommand(async ({ backgrounds }, { arg
       ja: 'この名前のファイルが複数あります。フォルダーで一つを削除してください',
     })
   }
-  // VTube Studio may just be changing to another one
-  await removePatiently(file.path)
+  // VTube Studio may hold the file for a moment while it switches to another background
+  await removeWithRetry(file.path)
   return { success: true }
 })
 
 async function existing(folder: string, name: string): Promise<string> {
   const file = insideFolder(folder, name)
-  if (file && (await stat(file).catch(() => null))) return file
+  if (file && (await statOnConnectedDisk(file))) return file
   throw new ActionFailure({
-    zh: '找不到该道具文件',
+    zh: '找不到该挂件文件',
     en: 'There is no such item file',
     ja: 'そのアイテムファイルはありません',
+  })
+}
+
+/** Throws for a decrypted copy of a protected asset: a second copy would pass for the user's own file when shared. */
+async function refuseProtected({ folder }: Installation, domain: ProtectedDomain, fileName: string): Promise<void> {
+  if (!(await isDecryptedCopy(folder, domain, fileName))) return
+  throw new ActionFailure({
+    zh: '该素材受保护，无法复制',
+    en: 'This asset is protected and cannot be copied',
+    ja: 'この素材は保護されているため、コピーできません',
   })
 }
 
@@ -141,7 +177,7 @@ const noPreset: Text = {
   ja: 'そのエフェクトプリセットはありません',
 }
 
-/** Played with sound where VTube Studio lets it, else without. */
+/** The page plays the video with sound; if VTube Studio's browser refuses that, without. */
 function videoPage(fileName: string): string {
   const title = fileName.replace(/[&<>"']/g, character => `&#${character.charCodeAt(0)};`)
   const address = encodeURIComponent(fileName).replaceAll("'", '%27')

@@ -14,28 +14,26 @@ import {
   installModelFile,
 } from '../assets/install.ts'
 import { installAudio } from '../assets/install-audio.ts'
+import { unlessInstalled } from '../assets/install-cache.ts'
 import { addModel, renewModel } from '../assets/install-model.ts'
-import { unlessInstalled } from '../assets/installed-before.ts'
 import { stageFile, stageItems, stageModels, withStaging } from '../assets/staging.ts'
-import { failedOne } from '../disk-faults.ts'
+import { ActionFailure, anyFailureOf, type Failure, failed, type Text } from '../failures.ts'
 import { sha256Of } from '../large-files.ts'
 import { storeFolder } from '../packages/location.ts'
-import { requireWholePayload } from '../packages/whole-payload.ts'
+import { requireIntactPayload } from '../packages/require-intact-payload.ts'
 import { removeAbandoned } from '../unfinished.ts'
-import type { Failure } from '../vts/action.ts'
-import { ActionFailure, failed, type Text } from '../vts/errors.ts'
 import type { Installation } from '../vts/installation.ts'
 import { folderCommand } from './control-panel.ts'
 
 export interface ImportedAssets {
-  /** Some came in and some did not. */
+  /** True when some assets were imported and others failed. */
   readonly partialSuccess: boolean
   readonly importedCount: number
   readonly failedCount: number
-  /** In the order in which they were asked for, those that failed among them. */
+  /** One result for each requested asset, in the order of the request. */
   readonly results: readonly ImportOutcome[]
   readonly failed: readonly ImportOutcome[]
-  /** Those whose place a folder of the user's own has. */
+  /** Assets not imported because the user already has a folder of that name. */
   readonly skipped: readonly ImportOutcome[]
 }
 
@@ -51,9 +49,9 @@ const importSource = v.pipe(
   ]),
   v.object({
     path: v.string(),
-    /** The name that the asset is to get; empty: its own. */
+    /** New name of the asset; empty to keep its name. */
     target_name: text,
-    /** For models: may replace what an earlier version of the same asset made. */
+    /** For models: replaces the folder that an earlier version of the same asset created. */
     overwrite: flag,
     rename_on_conflict: v.fallback(v.boolean(), true),
     collision_key: text,
@@ -62,40 +60,40 @@ const importSource = v.pipe(
 const importRequest = v.object({ domain: text, source_paths: listOf(importSource) })
 type ImportSource = v.InferOutput<typeof importSource>
 
-/** Brings files from anywhere into VTube Studio's folders. */
+/** Copies files from any folder into VTube Studio's folders. */
 export const importAssets = folderCommand(async (installation, { args }) => {
   const { domain, source_paths } = v.parse(importRequest, args.record)
-  const bring = domains[domain]
-  if (!bring) return { success: false, error: `Unsupported import domain: ${domain}` }
+  const importAsset = domains[domain]
+  if (!importAsset) return { success: false, error: `Unsupported import domain: ${domain}` }
   await removeAbandoned()
   const outcomes: ImportOutcome[] = []
   for (const source of source_paths) {
     try {
-      const install = () => withStaging(installation, staging => bring(source, staging, installation))
+      const install = () => withStaging(installation, staging => importAsset(source, staging, installation))
       const imported = isOfPackage(source)
         ? await unlessInstalled(source.path, { ...source, domain, folder: installation.folder }, async () => {
-            await requireWholePayload(source.path)
+            await requireIntactPayload(source.path)
             return install()
           })
         : await install()
       outcomes.push(...imported.map(asset => ({ source_path: source.path, success: true as const, ...asset })))
     } catch (error) {
-      outcomes.push({ source_path: source.path, ...failedOne(error) })
+      outcomes.push({ source_path: source.path, ...anyFailureOf(error) })
     }
   }
   return summary(outcomes)
 })
 
-/** The same asset comes again with each use of a live preset. */
+/** True for an asset of a live preset, which is imported again each time the preset is used. */
 function isOfPackage({ collision_key, overwrite }: ImportSource): boolean {
   return collision_key !== '' || overwrite
 }
 
-type Bring = (source: ImportSource, staging: string, installation: Installation) => Promise<readonly Imported[]>
+type ImportAsset = (source: ImportSource, staging: string, installation: Installation) => Promise<readonly Imported[]>
 
-const domains: Readonly<Record<string, Bring | undefined>> = {
-  models: bringModels,
-  items: bringItems,
+const domains: Readonly<Record<string, ImportAsset | undefined>> = {
+  models: importModels,
+  items: importItems,
   backgrounds: async (source, staging, installation) => [
     await installBackground(await stageFile(source.path, staging), rulesOf(source), installation),
   ],
@@ -108,26 +106,26 @@ const domains: Readonly<Record<string, Bring | undefined>> = {
     ]),
 }
 
-async function bringItems(source: ImportSource, staging: string, installation: Installation) {
+async function importItems(source: ImportSource, staging: string, installation: Installation) {
   const items = await stageItems(source.path, staging)
-  if (items.length === 0) throw nothingInside({ zh: '道具', en: 'item', ja: 'アイテム' })
-  // VTube Studio would list them all, each time
+  if (items.length === 0) throw nothingToImport({ zh: '挂件', en: 'item', ja: 'アイテム' })
+  // VTube Studio lists all items at each request, so thousands would slow it down
   if (items.length > 2000) throw tooLarge()
   const results: Imported[] = []
   for (const item of items) {
-    // a name for all of them would be none
+    // One target name can't serve several items
     const rules = { ...rulesOf(source), targetName: items.length === 1 ? source.target_name : '' }
     results.push(await installItem(item, rules, installation))
   }
   return results
 }
 
-async function bringModels(source: ImportSource, staging: string, installation: Installation) {
+async function importModels(source: ImportSource, staging: string, installation: Installation) {
   const { path: file, overwrite } = source
   if (/\.dat$/i.test(file))
     return [await installModelFile(await stageFile(file, staging), rulesOf(source), installation)]
   const models = await stageModels(file, staging)
-  if (models.length === 0) throw nothingInside({ zh: ' Live2D 模型', en: 'Live2D model', ja: 'Live2D モデル' })
+  if (models.length === 0) throw nothingToImport({ zh: ' Live2D 模型', en: 'Live2D model', ja: 'Live2D モデル' })
   const origin = { file: await assetNameOf(file), sha256: await sha256Of(file) }
   const install = overwrite ? renewModel : addModel
   const results: Imported[] = []
@@ -135,7 +133,10 @@ async function bringModels(source: ImportSource, staging: string, installation: 
   return results
 }
 
-/** The file of a package has the same name in each of its versions, and shares it with none of another package. */
+/**
+ * Returns a name that identifies a package's file in all versions of the package, and differs from the files of other
+ * packages.
+ */
 async function assetNameOf(file: string): Promise<string> {
   const store = await storeFolder()
   return isInside(store, file) ? path.relative(store, file).replaceAll('\\', '/') : path.basename(file)
@@ -145,7 +146,7 @@ function rulesOf({ target_name, rename_on_conflict, collision_key }: ImportSourc
   return { targetName: target_name, renameOnConflict: rename_on_conflict, collisionKey: collision_key }
 }
 
-function nothingInside(wanted: Text): ActionFailure {
+function nothingToImport(wanted: Text): ActionFailure {
   return new ActionFailure({
     zh: `压缩包中没有${wanted.zh}`,
     en: `The archive holds no ${wanted.en}`,

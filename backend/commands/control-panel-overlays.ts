@@ -15,7 +15,10 @@ export interface SavedOverlayPreset {
   readonly id: string
 }
 
-/** Presets of the screen colour overlay. VTube Studio gets them with the next synchronisation of the model's file. */
+/**
+ * Lists the presets of the screen colour overlay. The next synchronisation of the model file gives them to VTube
+ * Studio.
+ */
 export const listPresets = panelCommand<OverlayPresetList>(async () => ({
   success: true,
   all: await readOverlayPresets(),

@@ -10,8 +10,8 @@ export interface DisplayList {
 }
 
 /**
- * What the colour overlay can take its colour from. VTube Studio captures windows and named screens on Windows only, and
- * looks for the same texts.
+ * Lists the windows and screens that the colour overlay can take its colour from. VTube Studio finds them by these
+ * texts, and captures windows and named screens on Windows only.
  */
 export const listWindows = panelCommand<WindowList>(async () => {
   const titles = process.platform === 'win32' ? windowTitles() : []

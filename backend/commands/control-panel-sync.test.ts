@@ -1,6 +1,6 @@
-import { cpSync, existsSync, readFileSync } from 'node:fs'
+import { cpSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync, symlinkSync } from 'node:fs'
 import path from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { isLauncherHotkeyID } from '../../shared/launcher-hotkeys.ts'
 import type { UnknownRecord } from '../../shared/records.ts'
 import { type SimulatedVts, type SimulatedVtsOptions, startSimulatedVts } from '../../simulators/vts/index.ts'
@@ -10,11 +10,14 @@ import { useOwnApplicationData } from '../vts/fixtures/bridge.ts'
 import { inky } from '../vts/fixtures/sample-models.ts'
 import { hotkeysOf } from '../vts/hotkey-plan.ts'
 import { installationAt } from '../vts/installation.ts'
+import { changeModelFile } from '../vts/model-file.ts'
 import { reloadRequestOf } from '../vts/model-file-status.ts'
 import { syncModelFile } from '../vts/model-file-sync.ts'
 import { saveOverlayPreset } from '../vts/overlay-presets.ts'
 import { withOneShotSession } from '../vts/session.ts'
 import { getModelConfigReloadStatus, syncModelConfig, writeBackgroundAndTrigger } from './control-panel-sync.ts'
+
+vi.mock('../vts/model-file.ts', { spy: true })
 
 let vts: SimulatedVts
 let removeData: () => void
@@ -38,10 +41,10 @@ function run(command: Command, options: UnknownRecord = {}) {
 const sync = (options: UnknownRecord = {}) => run(syncModelConfig, { reload_wait: 4.5, use_steam: false, ...options })
 const status = (options: UnknownRecord = {}) => run(getModelConfigReloadStatus, options)
 const inFile = () => hotkeysOf(JSON.parse(readFileSync(path.join(vts.folders.models, 'Inky/Inky.vtube.json'), 'utf8')))
-/** As the command does it, but with less patience. */
+/** Synchronises like the command, but with a shorter timeout. */
 const impatientSync = () => {
   const installation = installationAt(vts.folder)
-  const shared = { installation, request: reloadRequestOf({}), patience: 600, log: () => {} }
+  const shared = { installation, request: reloadRequestOf({}), retryMs: 600, log: () => {} }
   return withOneShotSession(installation, shared.log, session => syncModelFile({ ...shared, session }))
 }
 const loads = () => vts.requests('ModelLoadRequest').map(({ data }) => (data.modelID === '' ? 'unload' : 'load'))
@@ -113,10 +116,61 @@ test('a background that came while VTube Studio runs takes one restart, and the 
   expect(await vts.state()).toMatchObject({ background: 'new beach', model: { id: inky } })
   expect(await status()).toMatchObject(clean)
 
-  // The panel asks for a restart when VTube Studio has not found a background all the same.
+  // The panel asks for a restart when VTube Studio still can't find a background after the reload.
   const forced = await sync({ force_background_restart_ids: ['beach'] })
   expect(forced).toMatchObject({ success: true, restartDone: true, reloadDone: false, statusAfter: clean })
   expect(vts.runs().starts).toHaveLength(3)
+})
+
+test('when the keys cannot be written during a restart, the model comes back all the same, and the reason is told', async () => {
+  await start()
+  vi.mocked(changeModelFile).mockRejectedValueOnce(Object.assign(new Error('full'), { code: 'ENOSPC' }))
+  expect(await sync({ force_background_restart_ids: ['beach'] })).toMatchObject({
+    success: false,
+    error_en: expect.stringContaining('disk is full'),
+  })
+  expect([vts.runs().starts.length, (await vts.state()).model?.id]).toEqual([2, inky])
+})
+
+test('a background that came while the clock of the computer was ahead is not new', async () => {
+  await start()
+  cpSync(path.join(vts.folders.backgrounds, 'beach.png'), path.join(vts.folders.backgrounds, 'tomorrow.png'))
+  const now = Date.now.bind(Date)
+  const clock = vi.spyOn(Date, 'now').mockImplementation(() => now() - 3_600_000)
+  expect(await status()).toMatchObject({ applyMode: 'reload', needsRestart: false })
+  clock.mockRestore()
+})
+
+test('keys of backgrounds stay while their folder, or the disk that one of them lies on, is away', async () => {
+  await start({ savesModelOnUnload: false })
+  const { backgrounds } = vts.folders
+  const [disk, link] = [path.join(vts.folder, 'disk'), path.join(backgrounds, 'night city.png')]
+  await vts.quit()
+  mkdirSync(disk)
+  renameSync(link, path.join(disk, 'night.png'))
+  symlinkSync(path.join(disk, 'night.png'), link)
+  await vts.start()
+  await sync()
+  const before = inFile()
+  vts.clearLists()
+
+  rmSync(disk, { recursive: true })
+  expect(await status()).toMatchObject(clean)
+  renameSync(backgrounds, `${backgrounds} away`)
+  symlinkSync(disk, backgrounds)
+  for (const command of [status, sync]) {
+    expect(await command()).toMatchObject({ success: false, error: expect.stringContaining('“Backgrounds”') })
+  }
+  expect([inFile(), loads()]).toEqual([before, []])
+
+  rmSync(backgrounds)
+  // The folder is missing while the user moves it
+  expect(await sync()).toMatchObject({ success: true, applyMode: 'none' })
+  expect([inFile(), loads()]).toEqual([before, []])
+  renameSync(`${backgrounds} away`, backgrounds)
+  rmSync(link)
+  await sync()
+  expect(inFile()).toHaveLength(before.length - 1)
 })
 
 test('of two that run for a duo stream only the one that we talk to restarts', async () => {

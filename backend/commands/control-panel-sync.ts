@@ -1,36 +1,36 @@
 import { textOf } from '../../shared/records.ts'
+import { failed } from '../failures.ts'
 import { fireHotkey } from '../vts/actions/hotkeys.ts'
-import { readSides } from '../vts/actions/reload-status.ts'
+import { readHotkeyState } from '../vts/actions/reload-status.ts'
 import { backgroundKey, readBackgrounds } from '../vts/background-files.ts'
-import { failed } from '../vts/errors.ts'
 import { type Installation, runningProgram } from '../vts/installation.ts'
 import { returnMissingModel } from '../vts/model-file-reload.ts'
-import { compareSides, reloadRequestOf } from '../vts/model-file-status.ts'
+import { reloadRequestOf, reloadStatusOf } from '../vts/model-file-status.ts'
 import { syncModelFile } from '../vts/model-file-sync.ts'
 import { type Session, withinBudget, withOneShotSession } from '../vts/session.ts'
 import { folderCommand } from './control-panel.ts'
 
-/** Live control waits for it and has asked in vain before, so a silent VTube Studio is soon given up. */
+/** Compares the model file with VTube Studio. Gives up after 5 s, since live control waits for the answer. */
 export const getModelConfigReloadStatus = folderCommand((installation, { args, log }) =>
   withOneShotSession(installation, log, async session => {
     await waitWhileBusy(session, installation, log, 5000)
     const end = Date.now() + 5000
-    const sides = await readSides(
+    const sides = await readHotkeyState(
       withinBudget(session, () => end - Date.now()),
       installation,
     )
-    return { ...compareSides(reloadRequestOf(args.record), sides) }
+    return { ...reloadStatusOf(reloadRequestOf(args.record), sides) }
   }),
 )
 
 export const syncModelConfig = folderCommand((installation, { args, log }) =>
   withOneShotSession(installation, log, async session => {
     await waitWhileBusy(session, installation, log)
-    return syncModelFile({ session, installation, request: reloadRequestOf(args.record), patience, log })
+    return syncModelFile({ session, installation, request: reloadRequestOf(args.record), retryMs, log })
   }),
 )
 
-/** Switches to a background that may not have its hotkey yet. */
+/** Switches to a background, and first writes its hotkey if the model has none for it. */
 export const writeBackgroundAndTrigger = folderCommand((installation, { args, log }) =>
   withOneShotSession(installation, log, async session => {
     const name = textOf(args.record.trigger_bg_name)
@@ -41,19 +41,19 @@ export const writeBackgroundAndTrigger = folderCommand((installation, { args, lo
       return failed({ zh: '找不到该背景', en: 'There is no such background', ja: 'その背景はありません' })
     await waitWhileBusy(session, installation, log)
     const request = reloadRequestOf({})
-    const synced = await syncModelFile({ session, installation, request, patience, log })
+    const synced = await syncModelFile({ session, installation, request, retryMs, log })
     if (!synced.success) return synced
-    const { domains } = compareSides(request, await readSides(session, installation))
+    const { domains } = reloadStatusOf(request, await readHotkeyState(session, installation))
     const hotkeyID = domains.backgrounds.items.find(({ file }) => file === background.fileName)?.hotkeyID
     await fireHotkey(session, hotkeyID ?? '')
     return { success: true }
   }),
 )
 
-/** How long VTube Studio may refuse to change the model before the command helps itself. */
-const patience = 10_000
+/** Milliseconds for which these commands retry while VTube Studio refuses to change the model. */
+const retryMs = 10_000
 
-/** These commands often follow a lost answer, when VTube Studio is busy but well, or a process that was ended. */
+/** Waits until VTube Studio answers. These commands often run after a lost answer, when VTube Studio is only busy. */
 async function waitWhileBusy(
   session: Session,
   installation: Installation,

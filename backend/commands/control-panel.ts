@@ -1,11 +1,13 @@
 import { isVtsFolder } from '../../platform/vts-search.ts'
-import { type Answer, failure } from '../../shared/results.ts'
+import type { Answer } from '../../shared/results.ts'
 import type { Command, CommandContext } from '../command.ts'
-import { diskFailureOf } from '../disk-faults.ts'
-import { failed, failureOf, stackOf, texts } from '../vts/errors.ts'
+import { anyFailureOf, failed, folderUnknown } from '../failures.ts'
 import { type Installation, installationAt } from '../vts/installation.ts'
 
-/** Makes a command of the control panel: what VTube Studio or the disk refuses becomes a result with a text for the user. */
+/**
+ * Turns a function into a control panel command. If VTube Studio or the disk refuses something, the answer has a text
+ * for the user.
+ */
 export function panelCommand<Members extends object>(
   run: (context: CommandContext) => Promise<Answer<Members>>,
 ): Command {
@@ -14,19 +16,20 @@ export function panelCommand<Members extends object>(
       const answer: Answer = await run(context)
       return answer
     } catch (error) {
-      const known = failureOf(error) ?? diskFailureOf(error)
-      if (!known) context.log(stackOf(error))
-      return known ?? failure(error)
+      return anyFailureOf(error)
     }
   }
 }
 
-/** As `panelCommand`, for work in the VTube Studio folder that the caller names. One that has moved is not made anew. */
+/**
+ * Like `panelCommand`, but for commands that need the VTube Studio folder. Fails when the folder doesn't exist, and
+ * never creates it.
+ */
 export function folderCommand<Members extends object>(
   run: (installation: Installation, context: CommandContext) => Promise<Answer<Members>>,
 ): Command {
   return panelCommand(async context => {
     const folder = context.args.vtsFolder
-    return isVtsFolder(folder) ? run(installationAt(folder), context) : failed(texts.folderUnknown)
+    return isVtsFolder(folder) ? run(installationAt(folder), context) : failed(folderUnknown)
   })
 }

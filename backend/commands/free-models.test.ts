@@ -3,7 +3,7 @@ import path from 'node:path'
 import { expect, test } from 'vitest'
 import type { FreeCampaign } from '../../shared/free-models.ts'
 import { withServices } from '../../simulators/services/with-services.ts'
-import { isWhole, readProduct } from '../models/encrypted-models.ts'
+import { isIntact, readProduct } from '../models/encrypted-models.ts'
 
 const place = withServices()
 
@@ -20,7 +20,7 @@ test('a free model is downloaded once, and again when it is damaged', async () =
 
   writeFileSync(file, readFileSync(file).subarray(0, -9))
   expect(await take('31', '云朵绵羊')).toEqual({ success: true })
-  expect(isWhole(file)).toBe(true)
+  expect(isIntact(file)).toBe(true)
 })
 
 test('whoever buys the model has the full version from then on', async () => {
@@ -29,7 +29,7 @@ test('whoever buys the model has the full version from then on', async () => {
   const file = path.join(place.vts, 'Nimbus_Cloud_free.dat')
   expect(readProduct(file).is_free).toBe(false)
   expect(await take('31', '云朵绵羊')).toMatchObject({ skipped: true, already_owned: true })
-  // also under a name by which it is not found beforehand
+  // This name doesn't match the installed model, so it is recognised only after the download
   expect(await take('31', 'cloud sheep')).toMatchObject({ skipped: true, already_owned: true })
   expect(readProduct(file).is_free).toBe(false)
   expect(existsSync(path.join(place.vts, 'Nimbus_Cloud.dat'))).toBe(false)

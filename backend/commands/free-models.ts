@@ -2,7 +2,7 @@ import path from 'node:path'
 import * as v from 'valibot'
 import type { CampaignList, FreeModelDelivery } from '../../shared/free-models.ts'
 import type { Progress } from '../command.ts'
-import { findNamedModels, isWhole, readProduct } from '../models/encrypted-models.ts'
+import { findNamedModels, isIntact, readProduct } from '../models/encrypted-models.ts'
 import { ask } from '../services/ask.ts'
 import { serviceCommand } from '../services/command.ts'
 import { deliverModel, requireVtsFolder } from '../shop/model-delivery.ts'
@@ -16,7 +16,7 @@ export const freeList = serviceCommand<CampaignList>(
   { campaigns: [] },
 )
 
-/** A model that is there already, bought or free, is not fetched again. */
+/** Downloads a free model, unless the user already has it, bought or free. */
 export const freeDownload = serviceCommand<FreeModelDelivery>(async context => {
   const { args } = context
   const [campaign_id, character] = [args.text('campaign_id'), args.text('character')]
@@ -28,8 +28,8 @@ export const freeDownload = serviceCommand<FreeModelDelivery>(async context => {
   const offered = await ask({ service: 'freeModels', request: 'download', content, answer: offer, session: null })
   if ('cloud_disk' in offered) return { ...onCloudDisk, download_info: offered.cloud_disk }
   const members = { scope: 'free_model', packageId: campaign_id } as const
-  const tell = (figures: Progress) => context.progress({ ...members, ...figures })
-  const delivery = await deliverModel(offered.file, args.vtsFolder, tell)
+  const report = (progress: Progress) => context.progress({ ...members, ...progress })
+  const delivery = await deliverModel(offered.file, args.vtsFolder, report)
   return delivery === 'kept' ? { ...skipped, already_owned: true } : { success: true }
 })
 
@@ -42,10 +42,10 @@ const onCloudDisk = {
   error: '请复制链接到浏览器中打开并下载免费模型包。',
 } as const
 
-/** A damaged file does not count. */
+/** Returns the answer for a model that the user already has. Null when its file is missing or damaged. */
 async function findPresent(vtsFolder: string, character: string): Promise<FreeModelDelivery | null> {
   const files = (await findNamedModels(vtsFolder, character)).map(stem => path.join(vtsFolder, `${stem}.dat`))
-  const file = files.find(isWhole)
+  const file = files.find(isIntact)
   if (!file) return null
   return { ...skipped, ...(readProduct(file).is_free ? { existing_model: true } : { already_owned: true }) }
 }

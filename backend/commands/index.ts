@@ -3,7 +3,7 @@ import type { Command } from '../command.ts'
 
 type Load = () => Promise<Command>
 
-/** Every command by the name that callers use. A family is loaded only when one of its commands runs. */
+/** All backend commands by name. Each module is loaded only when one of its commands runs. */
 export const commands = {
   'cleanup-temp': async () => (await import('./cleanup.ts')).cleanupTemp,
   detect: async () => (await import('./vts.ts')).detect,

@@ -1,22 +1,22 @@
 import { createHash } from 'node:crypto'
-import { lstat, readFile } from 'node:fs/promises'
+import { readFile } from 'node:fs/promises'
 import path from 'node:path'
 import * as v from 'valibot'
-import { insideFolder } from '../../platform/files.ts'
+import { insideFolder, lstatIfThere } from '../../platform/files.ts'
 import { changeSharedFile } from '../../platform/shared-file.ts'
 import { listOf, text } from '../../shared/outside-records.ts'
 import { isRecord, textOf, type UnknownRecord } from '../../shared/records.ts'
+import { ActionFailure } from '../failures.ts'
 import { parseForeignJson } from '../json-file.ts'
-import { ActionFailure } from '../vts/errors.ts'
 import type { Installation } from '../vts/installation.ts'
-import { sceneEnding } from '../vts/item-scene-library.ts'
+import { sceneExtension } from '../vts/item-scene-library.ts'
 import { overridden } from '../vts/item-scene-slot.ts'
 import { isPinned } from '../vts/item-scene-template.ts'
 import { folderCommand } from './control-panel.ts'
 
 export interface SceneLayers {
   readonly sceneKey: string
-  /** Tells a later save whether somebody has changed the scene meanwhile. */
+  /** Digest of the scene file, by which a later save notices that VTube Studio has changed it meanwhile. */
   readonly sourceSha256: string
   readonly sceneName: string
   readonly fileName: string
@@ -52,7 +52,7 @@ const request = v.object({
   items: listOf(v.looseObject({ index: v.number(), itemKey: text })),
 })
 
-/** The layers of a scene that the user has saved in VTube Studio, as numbers and switches. */
+/** Reads the layers of an item scene that the user has saved in VTube Studio. */
 export const getItemSceneEditor = folderCommand<SceneLayers>(async (installation, { args }) => {
   const { sceneKey } = v.parse(request, args.record)
   const content = await readFile(await sceneFile(installation, sceneKey), 'utf8')
@@ -63,13 +63,13 @@ export const getItemSceneEditor = folderCommand<SceneLayers>(async (installation
     sceneKey,
     sourceSha256: digestOf(content),
     sceneName: textOf(scene.SceneName) || sceneKey,
-    fileName: sceneKey + sceneEnding,
+    fileName: sceneKey + sceneExtension,
     sourceVtsVersion: textOf(metadata.LastSavedVTubeStudioVersion),
     items: layersIn(scene).map(describe),
   }
 })
 
-/** Writes the changed layers into the same file. What VTube Studio has saved meanwhile is never written over. */
+/** Writes the changed layers into the scene file. Fails if VTube Studio has saved the scene since it was read. */
 export const saveItemSceneEditor = folderCommand<SavedSceneLayers>(async (installation, { args }) => {
   const { sceneKey, expectedSha256, items } = v.parse(request, args.record)
   const file = await sceneFile(installation, sceneKey)
@@ -91,9 +91,9 @@ export const saveItemSceneEditor = folderCommand<SavedSceneLayers>(async (instal
 })
 
 async function sceneFile({ itemScenes }: Installation, sceneKey: string): Promise<string> {
-  const file = insideFolder(itemScenes, sceneKey + sceneEnding)
-  const places = [itemScenes, file ?? itemScenes]
-  const [folder, entry] = await Promise.all(places.map(place => lstat(place).catch(() => null)))
+  const file = insideFolder(itemScenes, sceneKey + sceneExtension)
+  const paths = [itemScenes, file ?? itemScenes]
+  const [folder, entry] = await Promise.all(paths.map(lstatIfThere))
   if (!folder) throw notFound('ITEM_SCENE_ROOT_MISSING')
   if (!file || !entry) throw notFound('ITEM_SCENE_NOT_FOUND')
   if (!folder.isSymbolicLink() && entry.isFile()) return file
@@ -112,7 +112,7 @@ function sceneIn(content: string): UnknownRecord {
     const scene = parseForeignJson(content)
     if (isRecord(scene)) return scene
   } catch {
-    // told below
+    // Invalid JSON leads to the failure below
   }
   throw new ActionFailure({
     zh: '场景文件已损坏',
@@ -121,7 +121,7 @@ function sceneIn(content: string): UnknownRecord {
   })
 }
 
-/** The order of the layers must stay, so one that is no record counts as an empty one. */
+/** Layers are addressed by their index, so a damaged one counts as an empty record. */
 function layersIn({ Items }: UnknownRecord): readonly UnknownRecord[] {
   return Array.isArray(Items) ? Items.map(layer => (isRecord(layer) ? layer : {})) : []
 }

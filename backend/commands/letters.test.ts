@@ -70,8 +70,9 @@ test('what was told last is read from the file that earlier launchers wrote, and
     theme: 1,
     user_info: streamer,
     characters: [
+      earlier,
       { name: '糯米兔', order_id: '7' },
-      { ...earlier, order_id: letter.order_id, where_buy: '淘宝' },
+      { characterenum: '琥珀狐', order_id: letter.order_id, where_buy: '淘宝' },
     ],
   })
   expect(await run('get-user-info', {})).toMatchObject({ success: true, user_info: streamer })

@@ -12,15 +12,15 @@ import type { CommandArguments } from '../arguments.ts'
 import type { CommandContext } from '../command.ts'
 import { readUserInfo, rememberOrder } from '../letters/user-info.ts'
 import { ask } from '../services/ask.ts'
-import { besides, serviceCommand } from '../services/command.ts'
+import { logFailure, serviceCommand } from '../services/command.ts'
 import { optional, orderNumber, text, textOrNumber } from '../services/shapes.ts'
 import { list } from '../shop/records.ts'
 
 const maybeText = optional(v.string())
 const flag = optional(v.boolean())
-const mark = optional(v.nullable(textOrNumber))
+const statusCode = optional(v.nullable(textOrNumber))
 
-/** The service itself knows whether a letter is new, refused or approved, and treats each in its way. */
+/** Both commands send the same request. The service decides by the letter's status how to treat it. */
 export const applyDouyinAuth = serviceCommand<LetterApplied>(context => apply(context, context.args.text('wherebuy')))
 export const updateAuthInfo = serviceCommand<LetterApplied>(context => apply(context, ''))
 
@@ -38,11 +38,11 @@ async function apply(context: CommandContext, where_buy: string): Promise<Letter
   const content = { order_id, character, platform, ...(where_buy ? { wherebuy: where_buy } : {}), ...streamer }
   const answer = await post('apply', content, applied)
   const order = { order_id, ...(where_buy ? { where_buy } : {}) }
-  await besides(context, rememberOrder(args.vtsFolder, { character, order, streamer }))
+  await logFailure(context, rememberOrder(args.vtsFolder, { character, order, streamer }))
   return answer
 }
 
-/** Whatever goes wrong here never refuses an ID. */
+/** Checks a streamer ID. An ID is never refused because the check has failed. */
 export const verifyDouyinStreamerId = serviceCommand<StreamerCheck>(
   ({ args }) => {
     const names = ['streamer_id', 'license_id', 'order_id', 'character', 'platform']
@@ -65,7 +65,7 @@ const streamerCheck = v.object({
 })
 
 export const checkAuthStatus = serviceCommand<LetterState>(({ args }) => {
-  const state = v.object({ can_download: flag, is_auth: mark, is_allowed: mark, message: maybeText })
+  const state = v.object({ can_download: flag, is_auth: statusCode, is_allowed: statusCode, message: maybeText })
   return post('state', textsOf(args, ['order_id', 'character']), state)
 })
 
@@ -84,8 +84,8 @@ const record: v.GenericSchema<unknown, AuthRecord> = v.looseObject({
   mail: maybeText,
   wherebuy: maybeText,
   where_buy: maybeText,
-  is_auth: mark,
-  is_allowed: mark,
+  is_auth: statusCode,
+  is_allowed: statusCode,
   live_companion_state: maybeText,
   live_companion_receipt: optional(v.looseObject({ distributed_at: maybeText, holder_count: optional(textOrNumber) })),
 })
@@ -103,7 +103,7 @@ function textsOf(args: CommandArguments, names: readonly string[]): Record<strin
   return Object.fromEntries(names.map(name => [name, args.text(name)]))
 }
 
-/** The order's number is all that a letter is asked for with. */
+/** Sends a request to the letter service. It needs no session, since the order number gives access to a letter. */
 function post<Members extends object>(
   request: string,
   content: UnknownRecord,

@@ -10,36 +10,35 @@ import { isRecord, textOf, type UnknownRecord } from '../../shared/records.ts'
 import { type Answer, errorText } from '../../shared/results.ts'
 import { normalizeVirtualDrive } from '../../shared/virtual-drive.ts'
 import type { Command } from '../command.ts'
-import { diskFailureOf } from '../disk-faults.ts'
+import { ActionFailure, failed, failureOf, folderUnknown, stackOf, unexpectedFailure } from '../failures.ts'
 import { takeWarnings } from '../notices.ts'
 import type { Action, ActionContext } from '../vts/action.ts'
 import { createActions } from '../vts/actions/index.ts'
 import { moveItem } from '../vts/actions/item-moves.ts'
 import { ModelStyles } from '../vts/actions/styles.ts'
-import { ActionFailure, ConnectionLost, failed, failureOf, stackOf, texts } from '../vts/errors.ts'
+import { ConnectionLost } from '../vts/errors.ts'
 import { type Installation, installationAt } from '../vts/installation.ts'
-import { returnMissingModel, stageAtRest } from '../vts/model-file-reload.ts'
+import { returnMissingModel, whenReloadsFinished } from '../vts/model-file-reload.ts'
+import { restorePendingKeys } from '../vts/pending-keys.ts'
 import { LiveSession, withinBudget } from '../vts/session.ts'
 import type { StyleGroup } from '../vts/tint-composition.ts'
-import { restoreWaitingKeys } from '../vts/waiting-keys.ts'
 
 /**
- * Stays with the launcher and holds its connection to VTube Studio. One JSON request comes in on each line, one JSON
- * answer goes out for it, in the order in which they are done. What VTube Studio does by itself is told unasked. Ends when
- * its input closes.
+ * Keeps the launcher's connection to VTube Studio. Reads one JSON request per line from its input, and writes one JSON
+ * answer for each as soon as it is ready. Also reports VTube Studio's events. Ends when its input closes.
  */
 export const liveBridge: Command = async ({ args, log }) => {
-  // Answers come and go by the thousand and nothing stays; the runtime would keep some 150 MB ready for them.
+  // Thousands of short-lived answers would make V8 keep some 150 MB of heap.
   setFlagsFromString('--semi-space-growth-factor=1')
-  const place = { vts: args.vtsFolder, mount: args.driveLetter }
-  // The launcher may go away with an answer on its way; the end of the input follows.
+  const defaults = { vts: args.vtsFolder, mount: args.driveLetter }
+  // Writing fails when the launcher has just ended; the input closes soon after.
   process.stdout.on('error', () => {})
-  const bridge = new LiveBridge(place, writeMessage, withoutRepeats(log))
+  const bridge = new LiveBridge(defaults, writeMessage, withoutRepeats(log))
   writeMessage({ type: 'ready' })
-  const lines = createInterface({ input: process.stdin }).on('line', line => bridge.take(line))
+  const lines = createInterface({ input: process.stdin }).on('line', line => bridge.handleLine(line))
   await once(lines, 'close')
   await bridge.close()
-  // Whatever still hangs on VTube Studio must not keep the process.
+  // Requests that VTube Studio never answers must not keep the process alive.
   setTimeout(() => process.exit(), 1000).unref()
   return null
 }
@@ -48,7 +47,7 @@ function writeMessage(message: object): void {
   process.stdout.write(`${JSON.stringify(message)}\n`)
 }
 
-/** The panel asks every few seconds, also while VTube Studio is away. */
+/** Skips repeated log lines: the panel asks every few seconds, also while VTube Studio is closed. */
 function withoutRepeats(log: (text: string) => void): (text: string) => void {
   let last = ''
   return text => {
@@ -57,8 +56,8 @@ function withoutRepeats(log: (text: string) => void): (text: string) => void {
   }
 }
 
-interface Place {
-  /** Empty when the caller knows no VTube Studio folder. */
+interface Defaults {
+  /** Empty when the caller doesn't know the VTube Studio folder. */
   readonly vts: string
   readonly mount: string
 }
@@ -69,87 +68,87 @@ interface Request {
   readonly payload: UnknownRecord
 }
 
-/** What belongs to one VTube Studio folder. */
-interface Work {
+/** The connection to the VTube Studio of one folder, and the actions that use it. */
+interface Connection {
   readonly folder: string
   readonly session: LiveSession
   readonly styles: ModelStyles
-  /** What `call` knows, and what are commands of their own. */
+  /** Actions behind the `call` command. Those in `commands` are commands themselves. */
   readonly actions: Readonly<Record<string, Action>>
   readonly commands: Readonly<Record<string, Action>>
 }
 
-const wayBack = 300
+const transferMs = 300
 
 export class LiveBridge {
   readonly #write: (message: object) => void
   readonly #log: (text: string) => void
   readonly #running = new Set<Promise<void>>()
   #mount: string
-  #work: Work
+  #connection: Connection
 
-  constructor(place: Place, write: (message: object) => void, log: (text: string) => void) {
+  constructor(defaults: Defaults, write: (message: object) => void, log: (text: string) => void) {
     this.#write = write
     this.#log = log
-    this.#mount = place.mount
-    this.#work = this.#open(place.vts, [])
+    this.#mount = defaults.mount
+    this.#connection = this.#open(defaults.vts, [])
   }
 
-  take(line: string): void {
+  handleLine(line: string): void {
     const request = requestIn(line)
     if (!request) return
     const answering = this.#answer(request).finally(() => this.#running.delete(answering))
     this.#running.add(answering)
   }
 
-  /** What changes files is given the time to end. */
+  /** Waits up to 3 s for running actions, which may be writing files. */
   async close(): Promise<void> {
     const error = () => new Error('Some actions are still at work')
-    const work = Promise.allSettled([...this.#running, stageAtRest()])
-    await withTimeLimit(work, { milliseconds: 3000, error }).catch(() => {})
-    closeWork(this.#work)
+    const pendingActions = Promise.allSettled([...this.#running, whenReloadsFinished()])
+    await withTimeLimit(pendingActions, { milliseconds: 3000, error }).catch(() => {})
+    closeConnection(this.#connection)
   }
 
   async #answer({ id, command, payload }: Request): Promise<void> {
-    const data = { ...(await this.#carryOut(command, payload)), ...takeWarnings() }
+    const data = { ...(await this.#runAction(command, payload)), ...takeWarnings() }
     this.#write({ type: 'response', id, success: data.success, data })
   }
 
-  async #carryOut(command: string, payload: UnknownRecord): Promise<Answer> {
+  async #runAction(command: string, payload: UnknownRecord): Promise<Answer> {
     const name = command === 'call' ? textOf(payload.action) : command
-    const work = this.#workAt(payload)
-    const known = command === 'call' ? work.actions : work.commands
+    const connection = this.#connectionFor(payload)
+    const known = command === 'call' ? connection.actions : connection.commands
     const action = Object.hasOwn(known, name) ? known[name] : undefined
-    if (!action) return failed(texts.unknownAction, { code: 'UNKNOWN_ACTION' })
-    const milliseconds = liveLimitOf(command, payload) - wayBack
+    if (!action) return unknownAction
+    const milliseconds = liveLimitOf(command, payload) - transferMs
     const error = () => new ConnectionLost(`${name} has not ended in time`)
     try {
-      return await withTimeLimit(action(this.#contextFor(work, payload, milliseconds)), { milliseconds, error })
+      return await withTimeLimit(action(this.#contextFor(connection, payload, milliseconds)), { milliseconds, error })
     } catch (error) {
-      const failure = failureOf(error) ?? diskFailureOf(error)
+      const failure = failureOf(error)
       this.#log(`${name}: ${failure ? errorText(error) : stackOf(error)}`)
-      return failure ?? failed(texts.ownFault)
+      return failure ?? unexpectedFailure
     }
   }
 
-  /** Each request carries the folder and the letter of the moment; empty ones leave them as they are. */
-  #workAt(payload: UnknownRecord): Work {
+  /** Applies the VTube Studio folder and drive letter that the request brings; empty values change nothing. */
+  #connectionFor(payload: UnknownRecord): Connection {
     const folder = textOf(payload.vts)
     this.#mount = normalizeVirtualDrive(textOf(payload.mount), this.#mount)
-    if (folder !== '' && !isSamePath(folder, this.#work.folder)) {
-      closeWork(this.#work)
-      this.#work = this.#open(folder, this.#work.styles.wanted)
+    if (folder !== '' && !isSamePath(folder, this.#connection.folder)) {
+      closeConnection(this.#connection)
+      this.#connection = this.#open(folder, this.#connection.styles.wanted)
     }
-    return this.#work
+    return this.#connection
   }
 
-  #contextFor(work: Work, payload: UnknownRecord, milliseconds: number): ActionContext {
+  #contextFor(connection: Connection, payload: UnknownRecord, milliseconds: number): ActionContext {
     const deadline = performance.now() + milliseconds
     const remaining = () => deadline - performance.now()
     return {
-      session: withinBudget(work.session, remaining),
-      lasting: work.session,
-      installation: () => installationOf(work.folder),
+      session: withinBudget(connection.session, remaining),
+      unlimitedSession: connection.session,
+      installation: () => installationOf(connection.folder),
       driveLetter: this.#mount,
       payload,
       remaining,
@@ -157,23 +156,24 @@ export class LiveBridge {
     }
   }
 
-  #open(folder: string, wanted: readonly StyleGroup[]): Work {
+  #open(folder: string, wanted: readonly StyleGroup[]): Connection {
     const log = this.#log
     const installation = () => installationOf(folder)
     const session = new LiveSession(folder === '' ? null : installationAt(folder), log)
-    const tell = (isConnected: boolean) => this.#write({ type: 'vts', isConnected })
-    session.onConnected(() => tell(true))
-    session.onLost(() => tell(false))
-    session.on('ModelLoadedEvent', () => tell(true))
+    const notify = (isConnected: boolean) => this.#write({ type: 'vts', isConnected })
+    session.onConnected(() => notify(true))
+    session.onLost(() => notify(false))
+    session.on('ModelLoadedEvent', () => notify(true))
+    session.on('BackgroundChangedEvent', ({ backgroundName: name }) => this.#write({ type: 'background', name }))
     session.onConnected(() => {
       installation().then(
-        place => returnMissingModel(session, place, log),
+        vtsInstallation => returnMissingModel(session, vtsInstallation, log),
         () => {},
       )
     })
     session.on('ModelLoadedEvent', async ({ modelLoaded, modelID }) => {
-      const place = modelLoaded ? await installation().catch(() => null) : null
-      if (place) await restoreWaitingKeys(place.models, modelID, log)
+      const vtsInstallation = modelLoaded ? await installation().catch(() => null) : null
+      if (vtsInstallation) await restorePendingKeys(vtsInstallation.models, modelID, log)
     })
     const styles = new ModelStyles({ session, installation, wanted, log })
     const actions = createActions(session) satisfies Readonly<Record<keyof typeof actionLimits, Action>>
@@ -186,19 +186,21 @@ export class LiveBridge {
   }
 }
 
-function closeWork({ session, styles }: Work): void {
+function closeConnection({ session, styles }: Connection): void {
   styles.close()
   session.close()
 }
 
-/** Without a folder from the caller the running VTube Studio is meant. */
+const unknownAction = failed({ zh: '未知操作', en: 'Unknown action', ja: '不明な操作です' }, { code: 'UNKNOWN_ACTION' })
+
+/** Uses the running VTube Studio when the caller gives no folder. */
 async function installationOf(folder: string): Promise<Installation> {
   const known = folder || (await runningVtsFolders())[0]
-  if (!known) throw new ActionFailure(texts.folderUnknown)
+  if (!known) throw new ActionFailure(folderUnknown)
   return installationAt(known)
 }
 
-/** While an item is dragged, one move is on its way and the newest waits; those between are never sent. */
+/** Sends one move of a dragged item at a time, then only the newest; moves in between are skipped. */
 function newestMoves(): Action {
   const items = new Map<string, LatestWins<ActionContext, Answer>>()
   return async context => {
@@ -214,7 +216,7 @@ function newestMoves(): Action {
   }
 }
 
-/** Null for what nobody could be answered about. */
+/** Null for a line without a request id, which can't be answered. */
 function requestIn(line: string): Request | null {
   try {
     const request: unknown = JSON.parse(line)

@@ -3,11 +3,11 @@ import { remotePackageNeedsUpdate } from '../../shared/live-preset-updates.ts'
 import { flag, listOf, text } from '../../shared/outside-records.ts'
 import { type Answer, errorText } from '../../shared/results.ts'
 import type { Command, CommandContext } from '../command.ts'
-import { type Catalogue, catalogueEntry, catalogueRequest, readCatalogue } from '../packages/catalogue.ts'
+import { type Catalogue, catalogEntry, catalogRequest, readCatalog } from '../packages/catalog.ts'
 import { type ExportedPackage, exportPackage, exportRequest } from '../packages/export.ts'
 import { importPackage } from '../packages/install.ts'
 import { describeStorage, type StoragePlace } from '../packages/location.ts'
-import { moveStore, removeEarlierStores } from '../packages/move.ts'
+import { clearEarlierStores, moveStore } from '../packages/move.ts'
 import {
   type CheckedPackage,
   checkPackages,
@@ -78,13 +78,13 @@ export const setStorage = storeCommand<StoragePlace>(async ({ args }) => {
 
 export const remoteCatalogue = storeCommand<Catalogue>(async ({ args, log }) => ({
   success: true,
-  ...(await readCatalogue(v.parse(catalogueRequest, args.record), log)),
+  ...(await readCatalog(v.parse(catalogRequest, args.record), log)),
 }))
 
 export const prune = storeCommand<PrunedPackages>(async ({ args }) => {
-  const { packages, edition } = v.parse(v.object({ packages: listOf(catalogueEntry), edition: text }), args.record)
+  const { packages, edition } = v.parse(v.object({ packages: listOf(catalogEntry), edition: text }), args.record)
   const pruned = await prunePackages(packages, edition)
-  await removeEarlierStores()
+  await clearEarlierStores()
   return { success: true, prunedCount: pruned.length, pruned }
 })
 
@@ -93,13 +93,13 @@ export const downloadRemotePackage = storeCommand<InstalledPackage>(async ({ arg
   return { success: true, package: await downloadPackage(offer, request, progress) }
 })
 
-/** Everything that a catalogue has and this computer lacks, in one go. */
+/** Downloads all packages of a published catalog that this computer lacks or has in an older version. */
 export const syncRemote = storeCommand<SyncedPackages>(async ({ args, progress, log }) => {
   const { url, edition, ...request } = v.parse(v.looseObject({ url: text, edition: text }), args.record)
-  const catalogue = await readCatalogue(v.parse(catalogueRequest, { catalogUrl: url, ...request }), log)
+  const catalogue = await readCatalog(v.parse(catalogRequest, { catalogUrl: url, ...request }), log)
   const offers = catalogue.packages.filter(({ enabled }) => enabled)
-  const whole = (await checkPackages(log)).filter(({ isDamaged }) => !isDamaged)
-  const wanted = offers.filter(offer => remotePackageNeedsUpdate(offer, whole))
+  const intact = (await checkPackages(log)).filter(({ isDamaged }) => !isDamaged)
+  const wanted = offers.filter(offer => remotePackageNeedsUpdate(offer, intact))
   const skipped = offers.filter(offer => !wanted.includes(offer))
   const downloaded: StoredPackage[] = []
   const failed: SyncedPackages['failed'][number][] = []
@@ -126,7 +126,7 @@ export const livePresetDetail = storeCommand<PresetDetail>(async ({ args, log })
   return { success: true, livePreset }
 })
 
-/** A command on the store of live-preset packages. */
+/** Turns a function into a command on the live-preset packages. Deletes abandoned temporary folders first. */
 function storeCommand<Members extends object>(run: (context: CommandContext) => Promise<Answer<Members>>): Command {
   return panelCommand(async context => {
     await removeAbandoned()

@@ -1,39 +1,43 @@
 import type { ModelCatalogEntry } from '../../shared/model-catalog.ts'
 import type { AnyAnswer } from '../../shared/results.ts'
-import type { Command } from '../command.ts'
-import { scanCatalogue } from '../models/catalogue.ts'
+import type { Command, CommandContext } from '../command.ts'
+import { ActionFailure, failed } from '../failures.ts'
 import { fileStamp } from '../models/encrypted-models.ts'
+import { scanModels } from '../models/scan-models.ts'
 import { isDriveUp } from '../runtime/drive.ts'
+import { resultOf } from '../runtime/failures.ts'
 import { modelIDOf } from '../runtime/projection.ts'
 import { findRuntime, projectedFolders } from '../runtime/record.ts'
-import { rememberWanted, takeWanted } from '../runtime/wanted-model.ts'
-import { failed, failureOf, refusalText, VtsRefusal } from '../vts/errors.ts'
+import { consumeWantedModel, storeWantedModel } from '../runtime/wanted-model.ts'
+import { refusalText, VtsRefusal } from '../vts/errors.ts'
 import { installationAt } from '../vts/installation.ts'
 import { loadModel as loadInVts } from '../vts/model-file-reload.ts'
 import { type Session, withOneShotSession } from '../vts/session.ts'
 
-/** Puts a model on stage by any of its names. */
-export const loadModel: Command = async ({ args, progress, log }) => {
+/** Loads a model in VTube Studio by its product name, model name or file name. */
+export const loadModel: Command = context => resultOf(() => load(context))
+
+async function load({ args, progress, log }: CommandContext): Promise<AnyAnswer> {
   const { vtsFolder, driveLetter } = args
   const name = args.text('product').trim()
-  const entry = findByName(scanCatalogue(vtsFolder, await projectedFolders(vtsFolder)), name)
+  const entry = findByName(scanModels(vtsFolder, await projectedFolders(vtsFolder)), name)
   const isEncrypted = entry?.source_type === 'encrypted'
   const modelID = isEncrypted ? await idInRuntime(entry, driveLetter, vtsFolder) : entry?.id
   if (modelID === null) {
-    await rememberWanted(vtsFolder, entry?.name ?? '')
+    await storeWantedModel(vtsFolder, entry?.name ?? '')
     return notPrepared
   }
   progress({ message: '启动模型...', scope: 'model' })
   const result = await withOneShotSession(installationAt(vtsFolder), log, session =>
     loadListed(session, modelID, isEncrypted ? undefined : (entry?.model_name ?? name)),
   ).catch(describeFailure)
-  if (isEncrypted && result === notListed) await rememberWanted(vtsFolder, entry.name)
-  // Whoever has a model on stage waits for no other
-  if (result.success) await takeWanted(vtsFolder)
+  if (isEncrypted && result === notListed) await storeWantedModel(vtsFolder, entry.name)
+  // The user has a model on stage now, so the next preparation needn't look out for the wanted one
+  if (result.success) await consumeWantedModel(vtsFolder)
   return result
 }
 
-/** Only product names belong to one model each; the other names are for callers that know no better. */
+/** Product names are unique. Model and file names are only tried when no product name matches. */
 function findByName(models: readonly ModelCatalogEntry[], wanted: string): ModelCatalogEntry | undefined {
   const isWanted = (name: string) => name.trim() === wanted
   return (
@@ -42,7 +46,10 @@ function findByName(models: readonly ModelCatalogEntry[], wanted: string): Model
   )
 }
 
-/** Null while the runtime is not up or has not seen the file as it is now; an empty text for a damaged one. */
+/**
+ * Returns the id under which VTube Studio knows an encrypted model. Null when the runtime isn't up or has not unpacked
+ * this version of the file; empty when the file is damaged.
+ */
 async function idInRuntime(entry: ModelCatalogEntry, letter: string, vtsFolder: string): Promise<string | null> {
   const runtime = await findRuntime(letter, vtsFolder)
   if (!runtime || (runtime.mode === 'drive' && !(await isDriveUp(runtime)))) return null
@@ -51,7 +58,7 @@ async function idInRuntime(entry: ModelCatalogEntry, letter: string, vtsFolder: 
   return runtime.damaged[entry.name] === (await fileStamp(entry.path)) ? '' : null
 }
 
-/** Looks for the name only when VTube Studio does not know the id. */
+/** Loads the model with this id, or if VTube Studio doesn't know the id, the one with this name. */
 async function loadListed(session: Session, id: string | undefined, name: string | undefined): Promise<AnyAnswer> {
   if (!(await session.connected(3000))) return notConnected
   const { availableModels } = await session.request('AvailableModelsRequest')
@@ -61,7 +68,7 @@ async function loadListed(session: Session, id: string | undefined, name: string
   if (model.modelLoaded) return { success: true, modelID: model.modelID }
   const outcome = await loadInVts(session, model.modelID, Date.now() + 60_000)
   if (outcome === 'gone') return notConnected
-  // a big model may still be on its way, but VTube Studio has accepted it
+  // VTube Studio has accepted the model; a big one may take longer to appear
   return outcome === 'loaded' || outcome === 'loading' ? { success: true, modelID: model.modelID } : rejected
 }
 
@@ -80,9 +87,8 @@ const notConnected = failed(
 const notListed = failed(refusalText(152), { code: 'MODEL_NOT_AVAILABLE_IN_VTS' })
 const rejected = failed(refusalText(154), { code: 'MODEL_LOAD_REJECTED_BY_VTS' })
 
-/** Only an answer from VTube Studio ends the caller's patience. */
+/** The caller keeps trying on `VTS_API_NOT_READY`, and stops once VTube Studio has refused the model. */
 function describeFailure(error: unknown): AnyAnswer {
-  const failure = failureOf(error)
-  if (!failure) throw error
-  return { ...failure, code: error instanceof VtsRefusal ? 'MODEL_LOAD_REJECTED_BY_VTS' : 'VTS_API_NOT_READY' }
+  if (!(error instanceof ActionFailure)) throw error
+  return { ...error.result, code: error instanceof VtsRefusal ? 'MODEL_LOAD_REJECTED_BY_VTS' : 'VTS_API_NOT_READY' }
 }

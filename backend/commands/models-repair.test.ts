@@ -16,7 +16,7 @@ const vts = mkdtempSync(path.join(os.tmpdir(), 'repair-'))
 const [mochi, yuzu] = ['Mochi', 'Yuzu'].map(name => path.join(vts, `${name}.dat`)) as [string, string]
 const whole: Record<string, Buffer> = {}
 
-/** What the maker's service sends for any model, and the digest that it names. */
+/** The model file that the service sends for any request, and the digest it announces. */
 let offered: { content: Buffer; sha256?: string } | null = null
 const asked: unknown[] = []
 const service = createServer(async (request, answer) => {
@@ -75,7 +75,7 @@ test('touches no file but damaged ones of the VTube Studio folder', async () => 
   expect(readFileSync(yuzu)).toEqual(whole.Yuzu)
 })
 
-/** Tells what it is, but cannot be decrypted. */
+/** A model file with readable product data that can't be decrypted. */
 function broken(): Buffer {
   return (whole.Mochi as Buffer).subarray(0, -100)
 }

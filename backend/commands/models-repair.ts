@@ -3,7 +3,9 @@ import { findModelFiles } from '../models/encrypted-models.ts'
 import { repairModelFile } from '../models/repair.ts'
 import { serviceCommand } from '../services/command.ts'
 
-/** The path comes from the page: only a model file that is found in the VTube Studio folder counts. */
+/**
+ * Repairs a model file. The path comes from the page, so only a model file inside the VTube Studio folder is accepted.
+ */
 export const repairModel = serviceCommand(async ({ args, progress }) => {
   const file = (await findModelFiles(args.vtsFolder)).find(found => isSamePath(found, args.text('dat')))
   if (!file) return { success: false, error: '未找到该模型文件', error_en: 'This model file was not found' }

@@ -1,23 +1,27 @@
 import {
   existsSync,
+  mkdirSync,
   mkdtempSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   statSync,
+  symlinkSync,
   utimesSync,
   writeFileSync,
 } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { delay } from '../../shared/async/time-limit.ts'
 import type { AnyAnswer } from '../../shared/results.ts'
 import { makeSampleModels } from '../../simulators/models/index.ts'
 import { type SimulatedVts, startSimulatedVts } from '../../simulators/vts/index.ts'
 import { argumentsIn } from '../command-line.ts'
 import { type SealedEntry, seal } from '../models/sealed-file.ts'
 import { takeWarnings } from '../notices.ts'
-import { driveClaim, endHolder } from '../runtime/claim.ts'
+import { driveLock, endLockHolder } from '../runtime/runtime-lock.ts'
 import { hotkeysOf, withTriggers } from '../vts/hotkey-plan.ts'
 import { changeModelFile, listModelFiles } from '../vts/model-file.ts'
 import { type CommandName, commands } from './index.ts'
@@ -35,7 +39,9 @@ beforeAll(async () => {
 })
 afterEach(async () => {
   expect(await run('stop')).toMatchObject({ success: true })
-  rmSync(path.join(state, 'encrypted_cache'), { recursive: true, force: true })
+  for (const folder of ['encrypted_cache', 'recovery_backups']) {
+    rmSync(path.join(state, folder), { recursive: true, force: true })
+  }
   takeWarnings()
 })
 afterAll(async () => {
@@ -89,7 +95,7 @@ test('a model that VTube Studio has left half saved starts from the last whole s
 test('a session ends when the computer is switched off, and its state can be restored', async () => {
   await run('prepare-encrypted-runtime')
   writeFileSync(noteOf('Yuzu'), 'monday')
-  await endHolder(driveClaim('O'))
+  await endLockHolder(driveLock('O'))
   await vts.start()
   await run('prepare-encrypted-runtime')
   expect(readFileSync(noteOf('Yuzu'), 'utf8')).toBe('monday')
@@ -111,7 +117,7 @@ test('what a power cut has left blank comes from the model file and the last sav
     writeFileSync(file, Buffer.alloc(size))
     if (file === picture) utimesSync(file, atime, mtime)
   }
-  await endHolder(driveClaim('O'))
+  await endLockHolder(driveLock('O'))
   await run('prepare-encrypted-runtime')
   expect(takeWarnings().warning_en).toContain('Yuzu')
   expect([readFileSync(picture).equals(before), readFileSync(noteOf('Yuzu'), 'utf8')]).toEqual([true, 'kept'])
@@ -128,10 +134,58 @@ test('a reset of one model leaves the settings of another one that has its name'
   rmSync(twin)
 })
 
+test('a stop with the wrong drive letter saves the runtime all the same', async () => {
+  await run('prepare-encrypted-runtime')
+  writeFileSync(noteOf('Yuzu'), 'mine')
+  expect(await run('stop', '--mount', 'X')).toMatchObject({ cacheCommit: { saved: ['Yuzu'] }, vfsUnmounted: true })
+})
+
+test('a runtime is found, continued and stopped through another path to the same VTube Studio', async () => {
+  const link = path.join(home, 'link to VTube Studio')
+  symlinkSync(vts.folder, link)
+  await run('prepare-encrypted-runtime')
+  writeFileSync(noteOf('Yuzu'), 'mine')
+  const recordFile = path.join(state, 'runtime', 'O', 'runtime.json')
+  const session = () => JSON.parse(readFileSync(recordFile, 'utf8')).session
+  const before = session()
+  expect(await run('runtime-mount-status', '--vts', link)).toMatchObject({ active: true })
+  expect(await run('prepare-encrypted-runtime', '--vts', link)).toMatchObject({ success: true })
+  expect(session()).toBe(before)
+  expect(await run('stop', '--mount', 'X')).toMatchObject({ cacheCommit: { saved: ['Yuzu'] }, vfsUnmounted: true })
+  rmSync(link)
+})
+
+test('while the disk with the saved changes is away, nothing is restored or reset, and the user is told once', async () => {
+  await run('prepare-encrypted-runtime')
+  writeFileSync(noteOf('Yuzu'), 'mine')
+  await run('stop')
+  const cache = path.join(state, 'encrypted_cache')
+  renameSync(cache, `${cache} away`)
+  symlinkSync(path.join(home, 'no such disk'), cache)
+  for (const command of ['restore-previous', 'reset-model'] as const) {
+    expect(await run(command, '--model', 'Yuzu')).toMatchObject({
+      success: false,
+      error_en: expect.stringContaining('disk may not be'),
+    })
+  }
+  takeWarnings()
+  await run('prepare-encrypted-runtime')
+  expect(takeWarnings().warning_en).toMatch(
+    /^The saved changes .* start as they were delivered\. .* disk may not be .*$/,
+  )
+  await run('prepare-encrypted-runtime')
+  expect(takeWarnings()).toEqual({})
+  await run('stop')
+  rmSync(cache)
+  renameSync(`${cache} away`, cache)
+  await run('prepare-encrypted-runtime')
+  expect(readFileSync(noteOf('Yuzu'), 'utf8')).toBe('mine')
+})
+
 test('a reset is not undone by what an earlier drive letter still holds', async () => {
   await run('prepare-encrypted-runtime')
   writeFileSync(noteOf('Yuzu'), 'mine')
-  await endHolder(driveClaim('O'))
+  await endLockHolder(driveLock('O'))
   await run('reset', '--mount', 'Q')
   await run('prepare-encrypted-runtime', '--mount', 'Q')
   expect(existsSync(noteOf('Yuzu'))).toBe(false)
@@ -158,6 +212,70 @@ test('a model with a very long name is there like any other; one without files i
   for (const file of [empty, path.join(vts.folder, longName)]) rmSync(file)
 })
 
+test('slow mode keeps unsaved changes while the disk of VTube Studio is away, also beside another VTube Studio', async () => {
+  const away = `${vts.folder} on a disk that is away`
+  const others = await startSimulatedVts({ running: false })
+  await makeSampleModels(others.folder)
+  await run('prepare-encrypted-runtime', '--use_slow_mode')
+  writeFileSync(noteOf('Yuzu'), 'mine')
+  renameSync(vts.folder, away)
+  expect(await run('stop')).toMatchObject({ success: false, code: 'VTS_FOLDER_MISSING', cacheCommitted: false })
+  expect(await run('restore-previous')).toMatchObject({ success: false, code: 'VTS_FOLDER_MISSING' })
+  const onOther = ['--vts', others.folder]
+  expect(await run('prepare-encrypted-runtime', ...onOther)).toMatchObject({ success: true, slow_mode: false })
+  expect(await run('reset', ...onOther)).toMatchObject({ success: true })
+
+  renameSync(away, vts.folder)
+  await run('prepare-encrypted-runtime', ...onOther)
+  expect(existsSync(noteOf('Yuzu'))).toBe(false)
+  await run('prepare-encrypted-runtime')
+  expect(readFileSync(noteOf('Yuzu'), 'utf8')).toBe('mine')
+  await others.stop()
+})
+
+test('a model whose changes cannot be saved now does not keep those of the others from being saved', async () => {
+  await run('prepare-encrypted-runtime')
+  for (const model of ['Mochi', 'Yuzu']) writeFileSync(noteOf(model), 'mine')
+  const giveBack = refuse(path.join(state, 'runtime', 'O', 'snapshots', 'Mochi.json'))
+  expect(await run('stop')).toMatchObject({ success: false })
+  expect(existsSync(path.join(state, 'encrypted_cache', 'Yuzu.cache'))).toBe(true)
+  giveBack()
+  expect(await run('stop')).toMatchObject({ cacheCommit: { saved: ['Mochi'] } })
+})
+
+test('the drive stays up while its folder cannot be read: the models may be on air', async () => {
+  await run('prepare-encrypted-runtime')
+  const folder = path.join(state, 'runtime', 'O')
+  const session = readdirSync(folder).find(name => /^[0-9a-f]{12}$/.test(name)) ?? ''
+  const giveBack = refuse(path.join(folder, session))
+  await delay(1500)
+  giveBack()
+  expect(await run('runtime-mount-status')).toMatchObject({ active: true })
+})
+
+test('a folder that cannot be read is no empty one', async () => {
+  const cases: readonly (readonly [folder: string, command: CommandName])[] = [
+    [path.join(state, 'encrypted_cache'), 'reset'],
+    [path.join(state, 'recovery_backups'), 'restore-previous'],
+    [path.join(state, 'runtime'), 'check-slow-mode'],
+    [vts.folder, 'restore-previous'],
+    [vts.folder, 'scan-catalog'],
+    [vts.folder, 'encrypted-runtime-status'],
+    [vts.folders.models, 'scan-catalog'],
+  ]
+  await run('prepare-encrypted-runtime')
+  writeFileSync(noteOf('Yuzu'), 'mine')
+  await run('stop')
+  for (const [folder, command] of cases) {
+    mkdirSync(folder, { recursive: true })
+    const giveBack = refuse(folder)
+    expect(await run(command), command).toMatchObject({ success: false, error: expect.any(String) })
+    giveBack()
+  }
+  await run('prepare-encrypted-runtime')
+  expect(readFileSync(noteOf('Yuzu'), 'utf8')).toBe('mine')
+})
+
 const content = Buffer.from('x')
 
 test.each<[string, readonly object[]]>([
@@ -181,29 +299,44 @@ test('a model that VTube Studio can never list does not restart it with each lau
   rmSync(file)
 })
 
-test('keys that were changed on stage outlast a stop, but not a reset', async () => {
-  await run('launch-all')
-  await run('load-model', '--product', 'Yuzu')
-  const [file] = (await listModelFiles(vts.folders.models)).filter(({ path: place }) => place.includes('Yuzu'))
-  if (!file) throw new Error('Yuzu is not there')
-  const keys = () => hotkeysOf(JSON.parse(readFileSync(file.path, 'utf8'))).map(({ Triggers }) => Triggers)
-  const keyF9 = { Trigger1: 'F9', Trigger2: '', Trigger3: '' }
-  const [first] = hotkeysOf(JSON.parse(readFileSync(file.path, 'utf8')))
-  await changeModelFile(file, withTriggers(new Map([[String(first?.HotkeyID), keyF9]])))
+test.each<[CommandName, ...string[]]>([['reset-model', '--model', 'Yuzu'], ['restore-previous']])(
+  'keys that were changed on stage outlast a stop, but not %s',
+  async (...command) => {
+    await run('launch-all')
+    await run('load-model', '--product', 'Yuzu')
+    const [file] = (await listModelFiles(vts.folders.models)).filter(({ path: place }) => place.includes('Yuzu'))
+    if (!file) throw new Error('Yuzu is not there')
+    const keys = () => hotkeysOf(JSON.parse(readFileSync(file.path, 'utf8'))).map(({ Triggers }) => Triggers)
+    const keyF9 = { Trigger1: 'F9', Trigger2: '', Trigger3: '' }
+    const [first] = hotkeysOf(JSON.parse(readFileSync(file.path, 'utf8')))
+    await changeModelFile(file, withTriggers(new Map([[String(first?.HotkeyID), keyF9]])))
 
-  expect(await run('stop')).toMatchObject({ cacheCommit: { saved: ['Yuzu'] } })
-  await run('prepare-encrypted-runtime')
-  expect(keys()[0]).toMatchObject(keyF9)
-  await run('reset-model', '--model', 'Yuzu')
-  await run('launch-all')
-  expect(keys()[0]).toEqual(first?.Triggers)
-})
+    expect(await run('stop')).toMatchObject({ cacheCommit: { saved: ['Yuzu'] } })
+    await run('prepare-encrypted-runtime')
+    expect(keys()[0]).toMatchObject(keyF9)
+    await run(...command)
+    await run('launch-all')
+    expect(keys()[0]).toEqual(first?.Triggers)
+  },
+)
 
 async function run(command: CommandName, ...items: string[]): Promise<AnyAnswer> {
   const args = argumentsIn(['--vts', vts.folder, '--mount', 'O', ...items])
   const result = await (await commands[command]())({ args, progress: () => {}, log: () => {} })
   if (!result) throw new Error(`${command} gave no result`)
   return result
+}
+
+/**
+ * Makes every access to a path fail until the returned function is called. Permissions would not stop an administrator.
+ */
+function refuse(place: string): () => void {
+  renameSync(place, `${place} aside`)
+  symlinkSync(place, place)
+  return () => {
+    rmSync(place)
+    renameSync(`${place} aside`, place)
+  }
 }
 
 function noteOf(model: string): string {

@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -9,6 +9,7 @@ import { makeSampleModels } from '../../simulators/models/index.ts'
 import { type SimulatedVts, startSimulatedVts } from '../../simulators/vts/index.ts'
 import { runtimeStatus } from '../runtime/status.ts'
 import { stopRuntime } from '../runtime/stop.ts'
+import { waitForLauncherEnd } from '../runtime/watchdog-stand-in.ts'
 
 const home = mkdtempSync(path.join(os.tmpdir(), 'runtime-guard-'))
 process.env.APPDATA = home
@@ -35,6 +36,15 @@ test('a launcher that is killed before it has started the watchdog leaves the ru
   expect(await status()).toMatchObject({ launcher_runtime_evidence: true, watchdog_active: false })
   launcher.kill('SIGKILL')
   await vi.waitFor(async () => expect(await status()).toMatchObject({ watchdog_active: true }), 10_000)
+})
+
+test('a runtime that cannot be looked at counts as left behind', async () => {
+  const folder = path.join(home, 'TavrinLauncher', 'runtime', 'Z')
+  mkdirSync(path.dirname(folder), { recursive: true })
+  // A link to itself makes every access fail
+  symlinkSync(folder, folder)
+  expect(await waitForLauncherEnd('Z')).toBe(true)
+  rmSync(folder)
 })
 
 function startPreparation(launcher: ChildProcess): ChildProcess {

@@ -17,7 +17,7 @@ export const resetModel: Command = async context => {
   const { vtsFolder } = context.args
   const model = context.args.text('model').trim()
   const named = await findNamedModels(vtsFolder, model)
-  // a file's own name means that model alone, though others may be called so in VTube Studio
+  // A file name selects that model alone, even if others have the same name in VTube Studio
   const names = named.includes(model) ? [model] : named
   if (names.length > 0) return afterStop(context, '正在重置模型缓存...', () => resetOneModel(vtsFolder, names))
   return {
@@ -28,10 +28,11 @@ export const resetModel: Command = async context => {
   }
 }
 
+/** Reports no progress: the page already names what it is waiting for. */
 export const restorePrevious: Command = context =>
-  afterStop(context, '重置中...', ({ args }) => restorePreviousModels(args.vtsFolder))
+  stopRuntime(requestOf(context), () => restorePreviousModels(context.args.vtsFolder))
 
-/** What the user has changed up to now belongs into the backup, so it is saved before anything is changed. */
+/** Stops the runtime, which saves the user's changes, then runs `change`. That way the backup holds them, too. */
 function afterStop(
   context: CommandContext,
   message: string,

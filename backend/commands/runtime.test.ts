@@ -19,21 +19,22 @@ import path from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { driveExists, driveRoot } from '../../platform/drives.ts'
+import { readRegistryText, writeRegistryText } from '../../platform/registry.ts'
 import { startupFile } from '../../platform/startup-entry.ts'
 import { delay } from '../../shared/async/time-limit.ts'
 import type { AnyAnswer } from '../../shared/results.ts'
 import { makeSampleModels } from '../../simulators/models/index.ts'
 import { type SimulatedVts, startSimulatedVts } from '../../simulators/vts/index.ts'
 import { argumentsIn } from '../command-line.ts'
-import { scanCatalogue } from '../models/catalogue.ts'
-import { driveClaim, endHolder, isClaimed } from '../runtime/claim.ts'
+import { scanModels } from '../models/scan-models.ts'
 import { projectedFolders } from '../runtime/record.ts'
+import { driveLock, endLockHolder, isLockHeld } from '../runtime/runtime-lock.ts'
 import { launcherHotkeyID } from '../vts/hotkey-marks.ts'
 import { type CommandName, commands } from './index.ts'
 
 const home = mkdtempSync(path.join(os.tmpdir(), 'runtime-'))
 process.env.APPDATA = home
-// the processes that the commands start are there twice as fast
+// Halves the start time of the processes that the commands start
 process.env.NODE_COMPILE_CACHE = path.join(home, 'compiled')
 let vts: SimulatedVts
 const children: ChildProcess[] = []
@@ -45,7 +46,9 @@ beforeAll(async () => {
 afterEach(async () => {
   for (const child of children.splice(0)) child.kill('SIGKILL')
   await run('stop')
-  rmSync(path.join(home, 'TavrinLauncher', 'encrypted_cache'), { recursive: true, force: true })
+  for (const folder of ['encrypted_cache', 'recovery_backups']) {
+    rmSync(path.join(home, 'TavrinLauncher', folder), { recursive: true, force: true })
+  }
 })
 afterAll(async () => {
   await vts.stop()
@@ -88,10 +91,12 @@ test('a running VTube Studio is not restarted by a preparation, even for a model
 
 test('VTube Studio comes back from a restart although whoever wanted it has been ended', async () => {
   await vts.start()
+  vts.clearLists()
   const restart = start('launch-all', '--restart_vts')
   await until(async () => !(await vts.isRunning()))
   restart.kill('SIGKILL')
   await until(() => vts.isRunning())
+  expect(vts.runs()).toMatchObject({ starts: [{}], ends: [{}] })
 })
 
 test('VTube Studio stays open when the launcher quits, without the encrypted model', async () => {
@@ -122,12 +127,28 @@ test('what a preparation leaves behind that is ended in the middle goes with the
     preparation.kill('SIGKILL')
     await endOf(preparation)
     expect(await run('stop')).toMatchObject({ success: true, vfsUnmounted: true })
-    // a drive that was just starting finds nothing to serve
-    await until(async () => !(await isClaimed(driveClaim('O'))))
+    // A drive process that was just starting finds no runtime and ends
+    await until(async () => !(await isLockHeld(driveLock('O'))))
     expect(await driveExists('O')).toBe(false)
     expect(readdirSync(vts.folders.models)).toEqual(before)
   }
 })
+
+test.each([
+  ['', []],
+  [' in slow mode', ['--use_slow_mode']],
+])(
+  'a preparation that is ended%s as soon as VTube Studio could see a model leaves none after a stop',
+  async (_, items) => {
+    const before = readdirSync(vts.folders.models)
+    const preparation = start('prepare-encrypted-runtime', ...items)
+    while (readdirSync(vts.folders.models).length === before.length) await delay(2)
+    preparation.kill('SIGKILL')
+    await endOf(preparation)
+    expect(await run('stop')).toMatchObject({ success: true, vfsUnmounted: true })
+    expect(readdirSync(vts.folders.models)).toEqual(before)
+  },
+)
 
 test('a drive that drops is seen, and comes back with everything that was changed', async () => {
   await run('prepare-encrypted-runtime')
@@ -192,7 +213,7 @@ test('slow mode lays real folders out and needs no drive', async () => {
     active_models: expect.arrayContaining(['Mochi']),
   })
   expect(await run('runtime-mount-status')).toMatchObject({ active: true, slow_runtime_present: true })
-  const listed = scanCatalogue(vts.folder, await projectedFolders(vts.folder))
+  const listed = scanModels(vts.folder, await projectedFolders(vts.folder))
   expect(listed.filter(({ name }) => name === 'Mochi')).toHaveLength(1)
 
   const editor = await openInEditor('Mochi')
@@ -251,6 +272,28 @@ test('Windows brings the runtime up without a launcher, and leaves it until that
   expect(await run('runtime-unregister-autostart', '--stop_runtime', ...onNewLetter)).toMatchObject({ success: true })
   expect(existsSync(entry)).toBe(false)
   expect(await run('runtime-mount-status', ...onNewLetter)).toMatchObject({ active: false, watchdog_active: false })
+})
+
+test('an uninstaller removes the entries of its own program and of one that is gone, and no others', async () => {
+  const startKey = String.raw`SOFTWARE\Microsoft\Windows\CurrentVersion\Run`
+  const [other, moved] = ['other', 'moved'].map(name => path.join(home, name, 'resources', 'backend.exe')) as [
+    string,
+    string,
+  ]
+  mkdirSync(path.dirname(other), { recursive: true })
+  writeFileSync(other, '')
+  await run('runtime-register-autostart')
+  const entry = startupFile('QuorelModelRuntime')
+  const settings = path.join(home, 'TavrinLauncher', 'runtime-autostart.json')
+  for (const [program, isLeft] of [
+    [other, true],
+    [moved, false],
+  ] as const) {
+    writeFileSync(settings, JSON.stringify({ ...JSON.parse(readFileSync(settings, 'utf8')), program }))
+    writeRegistryText(startKey, 'QuorelModelRuntime', `"${program}" runtime-autostart`)
+    await run('runtime-unregister-autostart', '--owner_root', path.join(home, 'uninstalled', 'resources'))
+    expect([existsSync(entry), readRegistryText(startKey, 'QuorelModelRuntime') !== null]).toEqual([isLeft, isLeft])
+  }
 })
 
 test('Windows does not take away what the user has started otherwise in the meantime', async () => {
@@ -378,25 +421,32 @@ test('a reset can take the launcher’s own hotkeys out of plain models', async 
   expect(JSON.parse(readFileSync(file, 'utf8')).Hotkeys).toEqual(model.Hotkeys)
 })
 
-test('all models go back to their state before the last session or before a reset, or to their model files', async () => {
-  for (const look of ['blue', 'red']) {
-    await run('prepare-encrypted-runtime')
-    change('Mochi', 'look.txt', look)
-    if (look === 'red') change('Yuzu', 'look.txt', look)
-    await run('stop')
-  }
-  expect(await run('restore-previous')).toMatchObject({
+test('all models go back to their state before the last session, or to their model files, and forward again', async () => {
+  await useLooks({ Mochi: 'blue' })
+  await useLooks({ Mochi: 'red', Yuzu: 'red' })
+  const partly = {
     mode: 'previous_restored_partial',
     restored_count: 1,
     reset_count: 1,
-  })
-  await run('prepare-encrypted-runtime')
-  expect(readFileSync(path.join(modelFolder('Mochi'), 'look.txt'), 'utf8')).toBe('blue')
-  expect(existsSync(path.join(modelFolder('Yuzu'), 'look.txt'))).toBe(false)
-  expect(await run('reset')).toMatchObject({ success: true, recovery_backup: expect.any(String) })
-  expect(await run('restore-previous')).toMatchObject({ mode: 'previous_restored', restored_count: 1, reset_count: 0 })
-  await run('prepare-encrypted-runtime')
-  expect(readFileSync(path.join(modelFolder('Mochi'), 'look.txt'), 'utf8')).toBe('blue')
+    recovery_backup: expect.any(String),
+  }
+  expect(await run('restore-previous')).toMatchObject(partly)
+  expect(await looks()).toEqual({ Mochi: 'blue', Yuzu: null })
+  expect(await run('restore-previous')).toMatchObject({ mode: 'previous_restored', restored_count: 2 })
+  expect(await looks()).toEqual({ Mochi: 'red', Yuzu: 'red' })
+})
+
+test.each<{ readonly reset: readonly [CommandName, ...string[]]; readonly isUsedSince: boolean }>([
+  { reset: ['reset-model', '--model', 'Mochi'], isUsedSince: false },
+  { reset: ['reset-model', '--model', 'Mochi'], isUsedSince: true },
+  { reset: ['reset'], isUsedSince: true },
+])('a reset alone is undone, other models stay as they are: $reset, $isUsedSince', async ({ reset, isUsedSince }) => {
+  await useLooks({ Mochi: 'blue', Yuzu: 'blue' })
+  await useLooks({ Yuzu: 'red' })
+  expect(await run(...reset)).toMatchObject({ success: true, recovery_backup: expect.any(String) })
+  if (isUsedSince) await useLooks({ Mochi: 'as delivered' })
+  expect(await run('restore-previous')).toMatchObject({ mode: 'reset_undone', reset_count: 0 })
+  expect(await looks()).toEqual({ Mochi: 'blue', Yuzu: 'red' })
 })
 
 const quickly = ['--watchdog_poll_seconds', '0.05', '--watchdog_interval', '0.3', '--watchdog_settle_seconds', '0.1']
@@ -414,7 +464,7 @@ async function endOf(child: ChildProcess): Promise<void> {
   if (child.exitCode === null && child.signalCode === null) await once(child, 'exit')
 }
 
-/** In this process, which is many times faster than a new one for each command. */
+/** Runs a command in this process, many times faster than in a new one. */
 async function run(command: CommandName, ...items: string[]): Promise<AnyAnswer> {
   const args = argumentsIn(['--vts', vts.folder, '--mount', 'O', ...items])
   const result = await (await commands[command]())({ args, progress: () => {}, log: () => {} })
@@ -426,12 +476,31 @@ function modelFolder(name: string): string {
   return path.join(vts.folders.models, name)
 }
 
-/** As VTube Studio or a user would, through the folder that VTube Studio sees. */
+/** Prepares the runtime, changes these models' looks, and stops it. */
+async function useLooks(looksOf: Readonly<Record<string, string>>): Promise<void> {
+  await run('prepare-encrypted-runtime')
+  for (const [model, look] of Object.entries(looksOf)) change(model, 'look.txt', look)
+  await run('stop')
+}
+
+async function looks() {
+  await run('prepare-encrypted-runtime')
+  const lookOf = (model: string) => {
+    const file = path.join(modelFolder(model), 'look.txt')
+    return existsSync(file) ? readFileSync(file, 'utf8') : null
+  }
+  return { Mochi: lookOf('Mochi'), Yuzu: lookOf('Yuzu') }
+}
+
+/** Changes a model's file in the folder that VTube Studio sees, as VTube Studio or the user would. */
 function change(model: string, file: string, content: string): void {
   writeFileSync(path.join(modelFolder(model), file), content)
 }
 
-/** Outside Windows only a running program keeps others from writing its file. */
+/**
+ * Holds a file of a model open, as an image editor would on Windows. On Linux only a running program keeps others from
+ * writing its file.
+ */
 async function openInEditor(model: string) {
   const file = path.join(modelFolder(model), 'editor')
   writeFileSync(file, readFileSync('/bin/sleep'), { mode: 0o755 })
@@ -446,7 +515,7 @@ async function openInEditor(model: string) {
 }
 
 async function dropDrive(): Promise<void> {
-  await endHolder(driveClaim('O'))
+  await endLockHolder(driveLock('O'))
 }
 
 async function until(isTrue: () => Promise<boolean>): Promise<void> {

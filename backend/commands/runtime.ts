@@ -2,23 +2,25 @@ import path from 'node:path'
 import { isVtsFolder } from '../../platform/vts-search.ts'
 import type { AnyAnswer } from '../../shared/results.ts'
 import type { Command, CommandContext, Progress } from '../command.ts'
+import { failureWithCode } from '../failures.ts'
 import { stemOf } from '../models/encrypted-models.ts'
+import { checkVtsFolderExists } from '../models/vts-folder.ts'
 import { throwDamaged } from '../runtime/damaged-models.ts'
-import { RuntimeFailure, resultOf } from '../runtime/failures.ts'
+import { resultOf } from '../runtime/failures.ts'
 import { type Prepared, prepareRuntime } from '../runtime/prepare.ts'
-import { type StageOptions, showModels } from '../runtime/vts-stage.ts'
-import { takeWanted } from '../runtime/wanted-model.ts'
+import { showModels, type VtsStartOptions } from '../runtime/vts-stage.ts'
+import { consumeWantedModel } from '../runtime/wanted-model.ts'
 
 /**
- * Makes the encrypted models available. VTube Studio is neither started nor disturbed: whoever needs it to look for them
- * asks its user first. For the caller this is one step of several, so its progress has no percentages.
+ * Makes the encrypted models available. Neither starts nor restarts VTube Studio: the caller asks the user first. The
+ * caller shows one progress bar for several steps, so this step reports no percentages.
  */
 export const prepareEncryptedRuntime: Command = ({ progress, ...rest }) =>
   resultOf(async () =>
     describe(await prepare({ ...rest, progress: ({ message, scope }: Progress) => progress({ message, scope }) })),
   )
 
-/** Makes the encrypted models available and starts VTube Studio with them; maybe for the sake of one model file. */
+/** Makes the encrypted models available and starts VTube Studio with them. */
 export const launch: Command = context =>
   resultOf(async () => {
     const prepared = await prepare(context)
@@ -29,9 +31,10 @@ export const launch: Command = context =>
     return describe(prepared)
   })
 
-/** A damaged model stops the others only when it is the one that the user is waiting for. */
+/** Prepares all models. A damaged model only causes a failure if it is the one that the user is starting. */
 async function prepare({ args, progress }: CommandContext): Promise<Prepared> {
   const { vtsFolder } = args
+  if (vtsFolder !== '') checkVtsFolderExists(vtsFolder)
   if (!isVtsFolder(vtsFolder)) throw notAnInstallation
   const prepared = await prepareRuntime({
     vtsFolder,
@@ -42,32 +45,32 @@ async function prepare({ args, progress }: CommandContext): Promise<Prepared> {
     confirmCleanup: args.flag('confirm_cleanup'),
     progress,
   })
-  const wanted = args.has('dat') ? stemOf(path.basename(args.text('dat'))) : await takeWanted(vtsFolder)
+  const wanted = args.has('dat') ? stemOf(path.basename(args.text('dat'))) : await consumeWantedModel(vtsFolder)
   throwDamaged(prepared.damaged.filter(({ name }) => name === wanted))
   return prepared
 }
 
-const notAnInstallation = new RuntimeFailure('VTS_FOLDER_INVALID', {
+const notAnInstallation = failureWithCode('VTS_FOLDER_INVALID', {
   zh: '所选文件夹不是 VTube Studio',
   en: 'This folder does not hold VTube Studio',
   ja: 'このフォルダーには VTube Studio がありません',
 })
 
-function describe({ runtime, damaged, heldFile }: Prepared): AnyAnswer {
+function describe({ runtime, damaged, lockedFile }: Prepared): AnyAnswer {
   return {
     success: true,
     slow_mode: runtime?.mode === 'slow',
     models: runtime?.models.map(({ name }) => name) ?? [],
     ...(damaged.length > 0 && { corrupted_files: damaged.map(model => model.path) }),
-    ...(heldFile && { warning_code: 'PROJECTION_FILE_IN_USE_RECOVERED', projection_file_in_use: true }),
+    ...(lockedFile && { warning_code: 'PROJECTION_FILE_IN_USE_RECOVERED', projection_file_in_use: true }),
   }
 }
 
-function stageOptions({ args, progress, log }: CommandContext): StageOptions {
+function stageOptions({ args, progress, log }: CommandContext): VtsStartOptions {
   return {
     throughSteam: args.flag('use_steam'),
     mustRestart: args.flag('restart_vts'),
-    progress: ({ message }) => progress({ message }),
+    progress,
     log,
   }
 }

@@ -1,12 +1,29 @@
-import { copyFileSync, existsSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import path from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { Fault } from '../../simulators/services/faults.ts'
 import { withServices } from '../../simulators/services/with-services.ts'
-import { isWhole, readProduct } from '../models/encrypted-models.ts'
+import { isIntact, readProduct } from '../models/encrypted-models.ts'
 
-const disk = vi.hoisted(() => ({ free: 2 ** 40 }))
+const disk = vi.hoisted(() => ({ free: 2 ** 40, isRefused: false }))
 vi.mock('../../platform/disk-space.ts', () => ({ availableBytes: async () => disk.free }))
+vi.mock('../state-file.ts', async original => {
+  const stateFile = await original<typeof import('../state-file.ts')>()
+  const changeStateFile: typeof stateFile.changeStateFile = async (...change) => {
+    if (disk.isRefused) throw Object.assign(new Error('write'), { code: 'ENOSPC' })
+    return stateFile.changeStateFile(...change)
+  }
+  return { ...stateFile, changeStateFile }
+})
 
 const place = withServices()
 const mail = 'xiaoman@stream.example'
@@ -35,7 +52,7 @@ test('a model is ordered, paid, downloaded and remembered', async () => {
 
   expect(await download('218', payment.order_id)).toEqual({ success: true })
   const file = path.join(place.vts, 'Velvet_Moonlit_Ball.dat')
-  expect(isWhole(file)).toBe(true)
+  expect(isIntact(file)).toBe(true)
   const { size } = { size: readFileSync(file).length }
   expect(place.progress.at(-1)).toMatchObject({ scope: 'shop_model', packageId: '218', downloaded: size, total: size })
   expect(await place.run('get-user-info', { vts: place.vts })).toMatchObject({
@@ -61,6 +78,21 @@ test('an order whose answer was lost is not made twice', async () => {
   expect(place.services.shop.orders).toHaveLength(before)
 })
 
+test('nobody is asked to pay for an order whose number is missing or cannot be stored', async () => {
+  place.services.faults.add('shop/order', { kind: 'lie', members: { payment_info: { session_token: 'token' } } })
+  expect(await tryOrder('236', 'other')).toMatchObject({ success: false, code: 'SERVICE_ANSWER_INVALID' })
+  disk.isRefused = true
+  expect(await tryOrder('236', 'other')).toMatchObject({
+    success: false,
+    error: expect.stringContaining('磁盘空间不足'),
+  })
+  disk.isRefused = false
+  const { order_id } = await order('236', 'other')
+  place.services.shop.pay(order_id)
+  const { purchases } = await place.run('shop-purchases', { vts: place.vts })
+  expect(purchases).toContainEqual(expect.objectContaining({ order_id }))
+})
+
 test('who leaves before the payment is seen finds the model’s order all the same, and keeps an earlier one', async () => {
   const ordersHere = async () => (await place.run('get-user-info', { vts: place.vts })).characters
   const { order_id } = await order('231', '抖音')
@@ -72,6 +104,31 @@ test('who leaves before the payment is seen finds the model’s order all the sa
   writeFileSync(path.join(place.vts, 'user_info.json'), JSON.stringify(told))
   await place.run('shop-purchases', { vts: place.vts })
   expect(await ordersHere()).toContainEqual(told.characters[0])
+})
+
+test('a letter for another order stays listed when its model is downloaded again', async () => {
+  const letter = { order_id: 'TAOBAO-1', character: '云朵绵羊', platform: '抖音', wherebuy: '淘宝' }
+  await place.run('apply-douyin-auth', { vts: place.vts, ...letter })
+  const bought = await buy('212')
+  for (const _time of [1, 2]) await download('212', bought)
+  const earlier_orders = [{ order_id: 'TAOBAO-1', where_buy: '淘宝' }]
+  expect(await place.run('get-user-info', { vts: place.vts })).toMatchObject({
+    characters: { 云朵绵羊: { order_id: bought, where_buy: '启动器-商城', earlier_orders } },
+  })
+})
+
+test('the shop is asked with all orders of the user or not at all', async () => {
+  const file = path.join(place.vts, 'user_info.json')
+  const purchases = () => place.run('shop-purchases', { vts: place.vts })
+  const boughtElsewhere = place.services.shop.addPurchase(190, buyer)
+  writeFileSync(file, `{"characters": {"糯米兔": {"order_id": "${boughtElsewhere}"`)
+  expect((await purchases()).purchases).toContainEqual(expect.objectContaining({ order_id: boughtElsewhere }))
+  // A folder can't be read as a file, like a file that another program has locked
+  rmSync(file)
+  mkdirSync(file)
+  expect(await purchases()).toMatchObject({ success: false, error: expect.stringContaining('现在无法打开') })
+  rmSync(place.vts, { recursive: true })
+  expect(await purchases()).toMatchObject({ success: false, code: 'VTS_FOLDER_MISSING' })
 })
 
 test('an order whose number comes as a number is known by it', async () => {
@@ -100,9 +157,9 @@ test.each<[string, Fault, object]>([
   const bought = await buy('212')
   place.services.faults.add('files', fault)
   expect(await download('212', bought)).toMatchObject(expected)
-  // whatever happened, the next try leads to the model
+  // After any failure the next try succeeds
   expect(await download('212', bought)).toEqual({ success: true })
-  expect(isWhole(path.join(place.vts, 'Nimbus_Cloud.dat'))).toBe(true)
+  expect(isIntact(path.join(place.vts, 'Nimbus_Cloud.dat'))).toBe(true)
   expect(filesBesideVts()).toEqual(['Nimbus_Cloud.dat', 'user_info.json'])
 })
 

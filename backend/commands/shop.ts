@@ -13,9 +13,10 @@ import type {
 import { readSession } from '../account/session.ts'
 import { rememberOrder } from '../letters/user-info.ts'
 import { ask } from '../services/ask.ts'
-import { besides, serviceCommand } from '../services/command.ts'
+import { logFailure, serviceCommand } from '../services/command.ts'
+import { ServiceFailure } from '../services/failures.ts'
 import { optional, text } from '../services/shapes.ts'
-import { boughtIn, knownOrders, rememberPurchases, rememberShopOrder } from '../shop/known-orders.ts'
+import { knownOrders, launcherShop, rememberPurchases, rememberShopOrder } from '../shop/known-orders.ts'
 import { deliverModel, requireVtsFolder } from '../shop/model-delivery.ts'
 import { list, offer, paidOrder, paymentInfo, product, purchase } from '../shop/records.ts'
 
@@ -30,17 +31,23 @@ export const shopPurchases = serviceCommand<PurchaseList>(
     const { vtsFolder } = context.args
     const orders = await knownOrders(vtsFolder)
     const answer = await post('purchases', { orders }, v.object({ purchases: list(purchase) }))
-    await besides(context, rememberPurchases(vtsFolder, answer.purchases))
+    await logFailure(context, rememberPurchases(vtsFolder, answer.purchases))
     return answer
   },
   { purchases: [] },
 )
 
-export const shopInitPayment = serviceCommand<OrderCreated>(async context => {
-  const order = Object.fromEntries(orderMembers.map(name => [name, context.args.text(name)]))
+/**
+ * Creates an order. Fails when it has no number or the number can't be stored: without an account the shop finds a
+ * purchase by this number only, and the buyer would pay again.
+ */
+export const shopInitPayment = serviceCommand<OrderCreated>(async ({ args }) => {
+  const order = Object.fromEntries(orderMembers.map(name => [name, args.text(name)]))
   const answer = await post('order', order, v.object({ payment_info: paymentInfo }))
   const { order_id, out_trade_no } = answer.payment_info
-  await besides(context, rememberShopOrder(order_id || out_trade_no))
+  const number = order_id || out_trade_no
+  if (!number) throw new ServiceFailure('notUnderstood')
+  await rememberShopOrder(number)
   return answer
 })
 const orderMembers = [
@@ -66,8 +73,8 @@ export const shopCheckPayment = serviceCommand<PaymentState>(
     const content = { session_token: args.text('session_token') }
     const { status, result, character_name = '', streamer = {} } = await post('payment', content, paymentState)
     if (status === 'paid') {
-      const order = { order_id: result?.order_id || result?.out_trade_no || '', where_buy: boughtIn }
-      await besides(context, rememberOrder(args.vtsFolder, { character: character_name, order, streamer }))
+      const order = { order_id: result?.order_id || result?.out_trade_no || '', where_buy: launcherShop }
+      await logFailure(context, rememberOrder(args.vtsFolder, { character: character_name, order, streamer }))
     }
     return { success: true, status, ...(result ? { result } : {}) }
   },
@@ -81,14 +88,14 @@ export const shopDownload = serviceCommand<ModelDelivery>(async context => {
   requireVtsFolder(args.vtsFolder)
   const orders = order_id ? [] : await knownOrders(args.vtsFolder)
   const offered = await post('download', { ...wanted, orders }, offer)
-  const order = { order_id, where_buy: boughtIn }
-  await besides(context, rememberOrder(args.vtsFolder, { character, order, streamer: {} }))
+  const order = { order_id, where_buy: launcherShop }
+  await logFailure(context, rememberOrder(args.vtsFolder, { character, order, streamer: {} }))
   if ('cloud_disk' in offered) {
     const onCloudDisk = { download_type: 'external_link', ...offered.cloud_disk }
     return { success: true, ...onCloudDisk, download_info: onCloudDisk }
   }
   const members = { scope: 'shop_model', packageId: wanted.product_id } as const
-  await deliverModel(offered.file, args.vtsFolder, figures => context.progress({ ...members, ...figures }))
+  await deliverModel(offered.file, args.vtsFolder, progress => context.progress({ ...members, ...progress }))
   return { success: true }
 })
 

@@ -5,7 +5,7 @@ import { argumentsIn } from '../command-line.ts'
 import { useOwnApplicationData } from '../vts/fixtures/bridge.ts'
 import { commands } from './index.ts'
 
-/** As for a launcher without administrator rights beside a VTube Studio that has them. */
+/** Simulates a VTube Studio with administrator rights beside a launcher without them. */
 vi.mock('../../platform/processes.ts', async original => {
   const processes = await original<typeof import('../../platform/processes.ts')>()
   const findProcesses: typeof processes.findProcesses = async file =>

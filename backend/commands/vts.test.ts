@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, renameSync, rmSync, symlinkSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
@@ -80,6 +80,28 @@ test('a running VTube Studio with the API off is closed, set right and started a
   await vts.user.switchApi(false)
   expect(await run(ensureVtsReady, '--vts', vts.folder)).toEqual({ success: true })
   expect(progress.at(-1)?.message).toBe('正在启动 VTube Studio...')
+})
+
+test.each([
+  ['is held by another program', (file: string) => mkdirSync(file, { recursive: true })],
+  ['lies on a disk that is away', (file: string) => symlinkSync('/no such disk', path.dirname(file))],
+])('a running VTube Studio whose configuration %s is heard of and not restarted', async (_, hide) => {
+  const broadcastPort = 20_000 + (process.pid % 12_000)
+  process.env.VTS_BROADCAST_PORT = String(broadcastPort)
+  await vts.configure({ broadcastPort })
+  await vts.start()
+  const { starts } = vts.runs()
+  const { config } = vts.folders
+  renameSync(config, `${config} away`)
+  hide(path.join(config, 'vts_config.json'))
+  // Pretend that VTube Studio started a minute ago
+  const now = Date.now.bind(Date)
+  const clock = vi.spyOn(Date, 'now').mockImplementation(() => now() + 60_000)
+  expect(await run(ensureVtsReady, '--vts', vts.folder)).toEqual({ success: true })
+  clock.mockRestore()
+  expect(vts.runs().starts).toEqual(starts)
+  rmSync(config, { recursive: true })
+  renameSync(`${config} away`, config)
 })
 
 test('a VTube Studio that closes again is not waited for', async () => {

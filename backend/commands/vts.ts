@@ -13,7 +13,7 @@ export const detect: Command = async ({ log }) => {
   }
 }
 
-/** Polled by the launcher, so it loads and asks as little as it can. */
+/** Tells whether VTube Studio runs. The launcher polls this command, so it must stay cheap. */
 export const checkVts: Command = async ({ args }) => {
   if (args.vtsFolder !== '') {
     const running = await runningProgram(installationAt(args.vtsFolder))
@@ -27,7 +27,10 @@ export const checkVts: Command = async ({ args }) => {
   return { success: true, vts_running: (await anyRunningProgram()) !== null }
 }
 
-/** `prepare-encrypted-runtime` and `launch-all` start it. */
+/**
+ * Closes VTube Studio and starts it again. Runs in a process of its own, which `prepare-encrypted-runtime` and
+ * `launch-all` start.
+ */
 export const restartVts: Command = async ({ args }) => {
   const installation = installationAt(args.vtsFolder)
   const others = await closeProgram(installation, args.number('port', 0))

@@ -1,23 +1,22 @@
-import { existsSync } from 'node:fs'
 import path from 'node:path'
 import { availableBytes } from '../../platform/disk-space.ts'
-import { renamePatiently } from '../../platform/files.ts'
+import { renameWithRetry, statIfThere } from '../../platform/files.ts'
 import { untilOnDisk } from '../../platform/on-disk.ts'
-import { explainDisk } from '../disk-faults.ts'
-import { tryClaim } from '../runtime/claim.ts'
+import { throwExplained } from '../failures.ts'
+import { tryLock } from '../runtime/runtime-lock.ts'
 import { secureAddress } from '../services/addresses.ts'
 import { ServiceFailure } from '../services/failures.ts'
 import { type DownloadWatch, PartialDownload, removeStaleDownloads } from './partial-download.ts'
 
 interface OfferedFile {
   readonly url: string
-  /** Of the whole content; nothing else is taken for the model. */
+  /** SHA-256 of the whole file. A download with another hash is rejected. */
   readonly sha256: string
 }
 
 /**
- * Fetches a model file and hands it over for its place in the VTube Studio folder. It lies on the same disk, so that it
- * only has to change its name. What has come stays until it is removed: the next try goes on from there.
+ * Downloads a model file and passes it to `use`. The download lies in the VTube Studio folder, so that `use` only has
+ * to rename it. An interrupted download is continued at the next try.
  */
 export async function withModelDownload<Result>(
   { url, sha256 }: OfferedFile,
@@ -25,39 +24,46 @@ export async function withModelDownload<Result>(
   onProgress: DownloadWatch['onProgress'],
   use: (download: PartialDownload) => Promise<Result>,
 ): Promise<Result> {
-  const claim = await tryClaim(`download-${sha256}`)
-  if (!claim) throw new ServiceFailure('downloadRunning')
+  const lock = await tryLock(`download-${sha256}`)
+  if (!lock) throw new ServiceFailure('downloadRunning')
   try {
     const downloads = path.join(vtsFolder, '.launcher-downloads')
     await removeStaleDownloads(downloads)
     const download = new PartialDownload(downloads, secureAddress(url), sha256)
-    const watch = { onConnect() {}, onProgress, requireRoom: (bytes: number) => requireRoom(vtsFolder, bytes) }
-    await download.complete(patience, watch).catch(explainDisk)
-    await prove(download, sha256)
+    const watch = {
+      onConnect() {},
+      onProgress,
+      requireDiskSpace: (bytes: number) => requireDiskSpace(vtsFolder, bytes),
+    }
+    await download.complete(silenceTimeoutSeconds, watch).catch(throwExplained)
+    await verifyHash(download, sha256)
     return await use(download)
   } finally {
-    await claim.release()
+    await lock.release()
   }
 }
 
-/** Takes the place of an earlier file, unless somebody holds that open. */
-export async function putInPlace({ file }: PartialDownload, place: string): Promise<void> {
+/** Moves a download to its final path. Fails when another program has an earlier file there open. */
+export async function installDownload({ file }: PartialDownload, target: string): Promise<void> {
   await untilOnDisk(file)
-  await renamePatiently(file, place).catch(() => {
+  await renameWithRetry(file, target).catch(() => {
     throw new ServiceFailure('modelInUse')
   })
 }
 
-/** Seconds without a single byte. */
-const patience = 60
+/** Seconds without new data after which a download fails. */
+const silenceTimeoutSeconds = 60
 
-/** Asked again and again while the file comes: whoever moves the folder meanwhile must not get a new one in its place. */
-async function requireRoom(folder: string, bytes: number): Promise<void> {
-  if (!existsSync(folder)) throw new ServiceFailure('folderUnknown')
-  if ((await availableBytes(folder)) < bytes) explainDisk({ code: 'ENOSPC' })
+/**
+ * Throws when the disk is too full or the folder is gone. This is checked repeatedly, since a folder that the user
+ * moves during a download must not be created again.
+ */
+async function requireDiskSpace(folder: string, bytes: number): Promise<void> {
+  if (!(await statIfThere(folder))) throw new ServiceFailure('folderUnknown')
+  if ((await availableBytes(folder)) < bytes) throwExplained({ code: 'ENOSPC' })
 }
 
-async function prove(download: PartialDownload, sha256: string): Promise<void> {
+async function verifyHash(download: PartialDownload, sha256: string): Promise<void> {
   if ((await download.sha256()) === sha256.toLowerCase()) return
   await download.remove()
   throw new ServiceFailure('downloadDamaged')

@@ -1,8 +1,8 @@
 import { fetchFromWeb } from '../../platform/proxy.ts'
+import { ActionFailure } from '../failures.ts'
 import { secureAddress } from '../services/addresses.ts'
-import { ActionFailure } from '../vts/errors.ts'
 
-/** Packages bring web pages that VTube Studio runs, so nothing of them comes over an open connection. */
+/** Returns a package's address. Refuses insecure ones: packages contain web pages that VTube Studio runs. */
 export function packageAddress(text: string): URL {
   try {
     return secureAddress(text)
@@ -15,7 +15,7 @@ export function packageAddress(text: string): URL {
   }
 }
 
-/** The server answered, but not with what was asked for. */
+/** Thrown when a server answers with an error status. */
 export class AnswerStatus extends Error {
   readonly status: number
   readonly headers: Headers
@@ -27,7 +27,7 @@ export class AnswerStatus extends Error {
   }
 }
 
-/** Opens an address and follows it to where the file lies. Every step on the way must be as safe as the first. */
+/** Requests an address and follows its redirects. Throws when a redirect leads to an insecure address. */
 export async function openAddress(
   address: URL,
   headers: Readonly<Record<string, string>>,
@@ -45,14 +45,14 @@ export async function openAddress(
     await response.body?.cancel()
     if (onward === null) throw new AnswerStatus(response)
     next = packageAddress(new URL(onward, next).href)
-    // A server on the web has no business with programs on this computer
+    // A server on the web must not send requests to programs on this computer
     if (next.protocol === 'http:' && address.protocol === 'https:')
       throw new Error('The address leads to this computer')
   }
   throw new Error('The address leads in circles')
 }
 
-/** Ends a connection over which, for half a minute, next to nothing has come. */
+/** Aborts a connection when less than `expectedBytes` arrive within `milliseconds`. */
 export class SilenceGuard {
   readonly #controller = new AbortController()
   readonly #timer: NodeJS.Timeout

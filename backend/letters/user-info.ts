@@ -2,14 +2,15 @@ import path from 'node:path'
 import { readIfThere, setAsideSync } from '../../platform/files.ts'
 import { changeSharedFile } from '../../platform/shared-file.ts'
 import { isVtsFolder } from '../../platform/vts-search.ts'
-import type { CharacterOrder, ListedCharacter, StreamerDetails, UserInfo } from '../../shared/letters.ts'
+import { type CharacterOrder, ordersOfModel, type StreamerDetails, type UserInfo } from '../../shared/letters.ts'
 import { isRecord, recordOf, type UnknownRecord } from '../../shared/records.ts'
 import { parseForeignJson } from '../json-file.ts'
+import { checkVtsFolderExists } from '../models/vts-folder.ts'
 import { ServiceFailure } from '../services/failures.ts'
 
-/** What the streamer told last, and the order of each model. Earlier launchers read and write this file too. */
+/** Reads the streamer's details and all orders from `user_info.json`, which earlier launchers also use. */
 export async function readUserInfo(vtsFolder: string): Promise<UserInfo> {
-  const stored = contentOf(await readIfThere(fileIn(vtsFolder)))
+  const stored = contentOf(await readText(vtsFolder))
   if (!stored) throw new ServiceFailure({ error: 'user_info.json 已损坏，无法读取' })
   const { user_info, characters } = stored
   return {
@@ -18,14 +19,17 @@ export async function readUserInfo(vtsFolder: string): Promise<UserInfo> {
   }
 }
 
-export interface Remembered {
+export interface OrderToStore {
   readonly character: string
   readonly order: CharacterOrder
   readonly streamer: StreamerDetails
 }
 
-/** Nothing is remembered without a VTube Studio, nor of an order without a model. */
-export async function rememberOrder(vtsFolder: string, { character, order, streamer }: Remembered): Promise<void> {
+/**
+ * Stores an order and the streamer's details in `user_info.json`. Does nothing without a VTube Studio folder, a model
+ * name and an order number.
+ */
+export async function rememberOrder(vtsFolder: string, { character, order, streamer }: OrderToStore): Promise<void> {
   if (!isVtsFolder(vtsFolder) || !character || !order.order_id) return
   const file = fileIn(vtsFolder)
   await changeSharedFile(file, text => {
@@ -37,34 +41,39 @@ export async function rememberOrder(vtsFolder: string, { character, order, strea
   })
 }
 
-/** Order numbers of the models in this folder. */
+/** Returns the order numbers in `user_info.json`, even if it is damaged: the shop finds purchases by them. */
 export async function ordersIn(vtsFolder: string): Promise<string[]> {
-  const { characters } = await readUserInfo(vtsFolder).catch(() => ({ characters: {} }))
-  const entries = Object.values<CharacterOrder | ListedCharacter>(characters)
-  return entries.map(entry => String(recordOf(entry).order_id ?? '')).filter(Boolean)
+  const text = (await readText(vtsFolder)) ?? ''
+  return [...text.matchAll(/"order_id"\s*:\s*(?:"([^"\\]+)"|(\d+))/g)].map(([, quoted, plain]) => quoted ?? plain ?? '')
 }
 
-/** Names of the models in this folder whose orders are known. */
-export async function modelsIn(vtsFolder: string): Promise<string[]> {
-  const { characters } = await readUserInfo(vtsFolder)
-  if (!Array.isArray(characters)) return Object.keys(characters)
-  return characters
-    .map(recordOf)
-    .flatMap(({ characterenum, character_name }) => [characterenum, character_name].map(String))
+/** Reads `user_info.json`. Null if it doesn't exist yet. Throws if that is unknown, as while its disk is away. */
+async function readText(vtsFolder: string): Promise<string | null> {
+  if (!vtsFolder) return null
+  const text = await readIfThere(fileIn(vtsFolder))
+  if (text === null) await checkVtsFolderExists(vtsFolder)
+  return text
 }
 
-/** The list of an earlier launcher stays a list, so that it can still read it. */
+/** Adds an order to its model. A list from an earlier launcher stays a list, which that launcher can read. */
 function withOrder(characters: unknown, character: string, order: CharacterOrder): unknown {
-  if (!Array.isArray(characters)) {
-    const others = recordOf(characters)
-    return { ...others, [character]: { ...recordOf(others[character]), ...order } }
+  const isSame = ({ order_id }: UnknownRecord) => !order_id || String(order_id) === order.order_id
+  if (Array.isArray(characters)) {
+    const isReplaced = (entry: unknown) => {
+      const { characterenum, character_name } = recordOf(entry)
+      return [characterenum, character_name].includes(character) && isSame(recordOf(entry))
+    }
+    const others = characters.filter(entry => !isReplaced(entry))
+    return [...others, { ...recordOf(characters.find(isReplaced)), characterenum: character, ...order }]
   }
-  const isSame = (entry: unknown) => [recordOf(entry).characterenum, recordOf(entry).character_name].includes(character)
-  const earlier = recordOf(characters.find(isSame))
-  return [...characters.filter(entry => !isSame(entry)), { ...earlier, characterenum: character, ...order }]
+  const models = recordOf(characters)
+  const known = ordersOfModel(models[character])
+  const earlier_orders = known.filter(other => !isSame(other))
+  const entry = { ...known.find(isSame), ...order, ...(earlier_orders.length > 0 ? { earlier_orders } : {}) }
+  return { ...models, [character]: entry }
 }
 
-/** Nothing stored yet is an empty record; null is a damaged file. */
+/** Parses `user_info.json`. Null when it is damaged, an empty record when it doesn't exist. */
 function contentOf(text: string | null): UnknownRecord | null {
   if (text === null) return {}
   try {

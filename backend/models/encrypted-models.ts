@@ -1,41 +1,47 @@
 import type { Dirent } from 'node:fs'
-import { readdir, readFile, stat } from 'node:fs/promises'
+import { readFile } from 'node:fs/promises'
 import path from 'node:path'
-import { isPlainFileName, replaceFile } from '../../platform/files.ts'
+import { entriesBelow, entriesIn, isPlainFileName, replaceFile, statIfThere } from '../../platform/files.ts'
 import { textOf, type UnknownRecord } from '../../shared/records.ts'
-import { belongsToFigure } from '../assets/file-kinds.ts'
+import { isModelOrItemFile } from '../assets/file-kinds.ts'
 import { DamagedFile, readDescription, readEntries, type SealedEntry, seal } from './sealed-file.ts'
+import { checkVtsFolderExists } from './vts-folder.ts'
 
-/** What a model file tells without being decrypted. */
+/** The readable part of a model file, which needs no decryption. */
 export interface ProductData {
   readonly product_name: string
   /** The model's name in VTube Studio. */
   readonly model_name: string
   readonly author: string
   readonly is_free: boolean
-  /** A small picture as a data address, or an empty text. */
+  /** A small image as a data URL, or an empty text. */
   readonly icon: string
 }
 
-const modelEnding = '.dat'
+const modelExtension = '.dat'
 
-/** The encrypted models of a VTube Studio folder, in the order of their names. */
+/** Lists the encrypted models of a VTube Studio folder by name. Throws when the folder is missing or can't be read. */
 export async function findModelFiles(vtsFolder: string): Promise<string[]> {
-  const entries = await readdir(vtsFolder, { withFileTypes: true }).catch(() => [])
+  if (vtsFolder === '') return []
+  const entries = await entriesIn(vtsFolder)
+  if (entries.length === 0) checkVtsFolderExists(vtsFolder)
   const names = entries.filter(isModelFile).map(({ name }) => name)
   return names.sort().map(name => path.join(vtsFolder, name))
 }
 
 export function isModelFile(entry: Dirent): boolean {
-  return !entry.isDirectory() && entry.name.toLowerCase().endsWith(modelEnding) && isPlainFileName(entry.name)
+  return !entry.isDirectory() && entry.name.toLowerCase().endsWith(modelExtension) && isPlainFileName(entry.name)
 }
 
-/** The name of a model file without its ending; names the model in the cache, the drive and VTube Studio's folder. */
+/**
+ * Returns the name of a model file without its extension. It names the model in the cache, on the drive and in VTube
+ * Studio's folder.
+ */
 export function stemOf(file: string): string {
-  return path.basename(file).slice(0, -modelEnding.length)
+  return path.basename(file).slice(0, -modelExtension.length)
 }
 
-/** Stems of the model files that the launcher shows under this name. */
+/** Returns the stems of all model files that the launcher shows under this name. */
 export async function findNamedModels(vtsFolder: string, name: string): Promise<string[]> {
   const files = await findModelFiles(vtsFolder)
   return files.filter(file => namesOf(file).includes(name.trim())).map(stemOf)
@@ -50,7 +56,7 @@ function namesOf(file: string): string[] {
   }
 }
 
-/** Makes a model file from a folder as VTube Studio uses it. */
+/** Encrypts a VTube Studio model folder into a model file. */
 export async function writeEncryptedModel(
   folder: string,
   product: ProductData,
@@ -60,12 +66,12 @@ export async function writeEncryptedModel(
   await replaceFile(file, seal(product, await read(folder)))
 }
 
-/** Throws `DamagedFile` when the file does not even tell what it is. */
+/** Reads the product data of a model file. Throws `DamagedFile` when they are damaged. */
 export function readProduct(file: string): ProductData {
   return productOf(readDescription(file))
 }
 
-/** Null when the file does not even tell what it is. */
+/** Like `readProduct`, but null when the product data are damaged. */
 export function readProductIfKnown(file: string): ProductData | null {
   try {
     return readProduct(file)
@@ -75,8 +81,8 @@ export function readProductIfKnown(file: string): ProductData | null {
   }
 }
 
-/** False when any part of the model is damaged. */
-export function isWhole(file: string): boolean {
+/** Decrypts the whole model file. False when any part is damaged. */
+export function isIntact(file: string): boolean {
   try {
     checkModel(file)
     return true
@@ -86,7 +92,7 @@ export function isWhole(file: string): boolean {
   }
 }
 
-/** Reads everything and keeps nothing. Throws `DamagedFile`. */
+/** Decrypts the whole model file, and throws `DamagedFile` when any part is damaged. */
 export function checkModel(file: string): void {
   for (const entry of readModel(file)) void entry
 }
@@ -96,31 +102,31 @@ interface ModelEntry extends SealedEntry {
 }
 
 /**
- * The model's files, without any that no model has. What nobody writes counts as damage: a path that would lead out of the
- * model's folder, the removal of a file that was never there, no files at all, or more than anybody draws.
+ * Decrypts the files of a model, without those that don't belong to a Live2D model. Throws `DamagedFile` for a path
+ * outside the model's folder, a removed file, no files at all, or too many files.
  */
 export function* readModel(file: string): Generator<ModelEntry> {
   let count = 0
   for (const { path: name, content } of readEntries(file)) {
     if (!name.split('/').every(isPlainFileName)) throw new DamagedFile('The model names a place outside its folder')
     if (content === null) throw new DamagedFile('The model removes a file')
-    if (!belongsToFigure(name)) continue
+    if (!isModelOrItemFile(name)) continue
     count += 1
-    if (count > mostFiles) throw new DamagedFile('The model has too many files')
+    if (count > maxFiles) throw new DamagedFile('The model has too many files')
     yield { path: name, content }
   }
   if (count === 0) throw new DamagedFile('The model has no files')
 }
-const mostFiles = 20_000
+const maxFiles = 20_000
 
-/** Changes with the content of a file; cheap to ask. */
+/** Combines size and modification time, which change when the file's content does. */
 export function stampOf({ size, mtimeMs }: { readonly size: number; readonly mtimeMs: number }): string {
   return `${size}:${mtimeMs}`
 }
 
-/** An empty text when there is no such file. */
+/** Returns the stamp of a file; empty when the file doesn't exist. */
 export async function fileStamp(file: string): Promise<string> {
-  const found = await stat(file).catch(() => null)
+  const found = await statIfThere(file)
   return found ? stampOf(found) : ''
 }
 
@@ -134,13 +140,13 @@ function productOf(data: UnknownRecord): ProductData {
   }
 }
 
-/** A card shows a name of any length whole, and each start draws it again. */
+/** Limits names from outside, since cards show them in full. */
 function nameIn(value: unknown): string {
   return textOf(value).slice(0, 200)
 }
 
 async function readFolder(folder: string): Promise<SealedEntry[]> {
-  const files = (await readdir(folder, { recursive: true, withFileTypes: true })).filter(entry => entry.isFile())
+  const files = (await entriesBelow(folder)).filter(entry => entry.isFile())
   return Promise.all(
     files.map(async entry => {
       const file = path.join(entry.parentPath, entry.name)

@@ -4,68 +4,77 @@ import path from 'node:path'
 import { pathToFileURL } from 'node:url'
 import type { ModelCatalogEntry } from '../../shared/model-catalog.ts'
 import { stampOf } from './encrypted-models.ts'
-import { isSmall, smallPicture } from './small-picture.ts'
+import { isSmall, smallImage } from './small-image.ts'
 
 export interface Icon {
   readonly address: string
-  /** False while the picture is still to be made small. */
+  /** False while the image has not been shrunk yet. */
   readonly isFinal: boolean
 }
 
 /**
- * Gives each icon of a catalogue as the address of a file, which the page loads when its card comes into view: a list that
- * carried a thousand pictures would take longer than all the rest. What is no small file already gets one here.
+ * Provides the icons of the model list as URLs of small image files, which the page loads when a card comes into view.
+ * Embedded images would make the list too large.
  */
 export class Icons {
   readonly #folder: string
-  /** Making a picture small takes some hundredths of a second, so of many the list waits only for the first. */
+  /**
+   * After this time icons are no longer shrunk, since the page waits for the list. The next scan shrinks the others.
+   */
   readonly #deadline = performance.now() + 1000
 
   constructor(folder: string) {
     this.#folder = folder
   }
 
-  /** The file's state is a part of the address, so that a new picture has a new one. */
+  /** Returns the icon for an image file. The URL contains the file's stamp, so that a changed image gets a new URL. */
   ofFile(file: string, facts: Stats): Icon {
     const address = addressOf(file, stampOf(facts))
     const final = (small: string | null) => ({ address: small ?? address, isFinal: true })
     if (isSmall(facts)) return final(null)
     const copy = `${digestOf(address)}.png`
     const known = this.#find(copy)
-    if (known || performance.now() < this.#deadline) return final(known ?? this.#keep(copy, smallPicture(file)))
+    if (known || performance.now() < this.#deadline) return final(known ?? this.#store(copy, smallImage(file)))
     return { address, isFinal: false }
   }
 
-  /** For a picture that is a data address; it stays one where no file can be written. */
-  ofPicture(picture: string): string {
-    const name = `${digestOf(picture)}.${/^data:image\/(\w+)/.exec(picture)?.[1]}`
-    return this.#find(name) ?? this.#keep(name, picture) ?? picture
+  /** Writes an image from a data URL to a file and returns the file's URL, or the data URL itself if writing fails. */
+  ofDataUrl(dataUrl: string): string {
+    const name = `${digestOf(dataUrl)}.${/^data:image\/(\w+)/.exec(dataUrl)?.[1]}`
+    return this.#find(name) ?? this.#store(name, dataUrl) ?? dataUrl
   }
 
-  /** Removes the files that no entry shows any more. A new one may belong to another scan, which goes on. */
-  keepOnly(entries: readonly ModelCatalogEntry[]): void {
+  /** Deletes icon files that no entry uses. Files younger than an hour may belong to a scan that is still running. */
+  deleteUnused(entries: readonly ModelCatalogEntry[]): void {
     const shown = new Set(entries.map(({ iconBase64 = '' }) => iconBase64))
     const isOld = (file: string) => Date.now() - statSync(file).mtimeMs > 60 * 60_000
     try {
       const files = readdirSync(this.#folder).map(name => path.join(this.#folder, name))
       for (const file of files) if (!shown.has(addressOf(file)) && isOld(file)) rmSync(file)
     } catch {
-      // they cost room and nothing else
+      // Unused files only cost disk space
     }
   }
 
-  /** A file without content is one whose writer was ended. */
+  /**
+   * Returns the URL of an existing icon file. Null when the file is missing, unreadable or empty: its writer was
+   * killed.
+   */
   #find(name: string): string | null {
     const file = path.join(this.#folder, name)
-    return statSync(file, { throwIfNoEntry: false })?.size ? addressOf(file) : null
+    try {
+      return statSync(file).size > 0 ? addressOf(file) : null
+    } catch {
+      return null
+    }
   }
 
-  #keep(name: string, picture: string | null): string | null {
-    if (!picture) return null
+  #store(name: string, dataUrl: string | null): string | null {
+    if (!dataUrl) return null
     const file = path.join(this.#folder, name)
     try {
       mkdirSync(this.#folder, { recursive: true })
-      writeFileSync(file, picture.slice(picture.indexOf(',') + 1), 'base64')
+      writeFileSync(file, dataUrl.slice(dataUrl.indexOf(',') + 1), 'base64')
       return addressOf(file)
     } catch {
       return null

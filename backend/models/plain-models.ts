@@ -2,37 +2,42 @@ import { readFileSync } from 'node:fs'
 import path from 'node:path'
 import { insideFolder } from '../../platform/files.ts'
 import type { ModelCatalogEntry } from '../../shared/model-catalog.ts'
-import { isRecord, textOf } from '../../shared/records.ts'
+import { isRecord, textOf, type UnknownRecord } from '../../shared/records.ts'
 import { parseForeignJson } from '../json-file.ts'
 
-export const configurationEnding = '.vtube.json'
-const modelEnding = '.model3.json'
+export const configurationExtension = '.vtube.json'
+const modelExtension = '.model3.json'
 
 export interface PlainModel {
   readonly entry: Omit<ModelCatalogEntry, 'size' | 'iconBase64'>
-  /** The file of its picture, which may be missing, or null. */
+  /** Path of the model's icon, or null. The file may not exist. */
   readonly icon: string | null
+  /** False when the configuration can't be read, since another program may be writing it. */
+  readonly isRead: boolean
 }
 
-/** The models of one folder that VTube Studio reads: one for each configuration, mostly a single one. */
+/** Reads the models in a folder of VTube Studio: one for each configuration file. */
 export function readPlainModels(folder: string, names: readonly string[]): PlainModel[] {
-  const configurations = names.filter(name => name.endsWith(configurationEnding))
-  // VTube Studio writes the configuration of a new model when it starts
-  const files = configurations.length > 0 ? configurations : names.filter(name => name.endsWith(modelEnding))
+  const configurations = names.filter(name => name.endsWith(configurationExtension))
+  // A new model has no configuration until VTube Studio starts
+  const files = configurations.length > 0 ? configurations : names.filter(name => name.endsWith(modelExtension))
   return files.map(name => readPlainModel(folder, name))
 }
 
 function readPlainModel(folder: string, name: string): PlainModel {
   const file = path.join(folder, name)
-  const stem = name.slice(0, -(name.endsWith(modelEnding) ? modelEnding : configurationEnding).length)
+  const stem = name.slice(0, -(name.endsWith(modelExtension) ? modelExtension : configurationExtension).length)
   const entry = { path: file, id: file, name: stem, author: '', source_type: 'plain' } as const
-  const content = readConfiguration(file)
-  if (!content) return { entry: { ...entry, product_name: stem, model_name: stem, ...unreadable }, icon: null }
+  const text = textIn(file)
+  const isRead = text !== null
+  const content = parseConfiguration(text ?? '')
+  if (!content) return { entry: { ...entry, product_name: stem, model_name: stem, ...unreadable }, icon: null, isRead }
   const shownName = textOf(content.Name) || stem
   const id = textOf(content.ModelID) || file
-  // VTube Studio names a file in the model's own folder
+  // The icon is a file name inside the model's folder
   const icon = isRecord(content.FileReferences) ? textOf(content.FileReferences.Icon) : ''
-  return { entry: { ...entry, id, product_name: shownName, model_name: shownName }, icon: insideFolder(folder, icon) }
+  const shown = { ...entry, id, product_name: shownName, model_name: shownName }
+  return { entry: shown, icon: insideFolder(folder, icon), isRead }
 }
 
 const unreadable = {
@@ -42,9 +47,18 @@ const unreadable = {
   corrupt_error_ja: 'モデルの設定ファイルを読み取れません',
 } as const
 
-function readConfiguration(file: string) {
+function textIn(file: string): string | null {
   try {
-    const content = parseForeignJson(readFileSync(file, 'utf8'))
+    return readFileSync(file, 'utf8')
+  } catch {
+    return null
+  }
+}
+
+/** Parses a model's configuration file. Null when the text is damaged. */
+export function parseConfiguration(text: string): UnknownRecord | null {
+  try {
+    const content = parseForeignJson(text)
     return isRecord(content) ? content : null
   } catch {
     return null

@@ -30,7 +30,7 @@ test('shows neither names nor contents of the files', () => {
   expect(sealed.includes('texture')).toBe(false)
 })
 
-/** Where the sealed files begin, and how long the first of them is. */
+/** Offset of the first sealed file, and the length of the sealed file at an offset. */
 const bodyStart = 8 + 4 + Buffer.byteLength(JSON.stringify(description)) + 32 + 16
 const sealedLength = (sealed: Buffer, start: number) => 4 + sealed.readUInt32LE(start) + 16
 
@@ -69,7 +69,7 @@ test('needs the key that it was sealed with', () => {
   expect(readFileSync(file).includes('another key')).toBe(false)
 })
 
-/** Comparing megabytes byte by byte takes the test runner seconds. */
+/** Replaces contents by their digests: the test runner takes seconds to compare megabytes. */
 function digests(list: Iterable<SealedEntry>) {
   return [...list].map(({ path: name, content }) => [name, content && createHash('md5').update(content).digest('hex')])
 }

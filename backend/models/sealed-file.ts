@@ -1,41 +1,42 @@
 import { createCipheriv, createDecipheriv, createHash, hkdfSync, randomBytes } from 'node:crypto'
 import { closeSync, fstatSync, openSync, readSync, statSync } from 'node:fs'
+import { untilAllowedSync } from '../../platform/files.ts'
 import { isRecord, type UnknownRecord } from '../../shared/records.ts'
 
 /**
  * One file that holds a readable description and an encrypted set of files.
  *
- *   mark (8) | length (4) | description (JSON) | its SHA-256 (32) | salt (16) | sealed files
+ *   signature (8) | length (4) | description (JSON) | its SHA-256 (32) | salt (16) | sealed files
  *
  * The description has a digest of its own, so it can be read in a file whose rest is damaged. Each file is sealed with
  * AES-256-GCM: length (4) | name and content | tag (16). An empty one marks the end. The description's digest and the
  * position are authenticated with it, so that nothing can be exchanged, moved or cut off.
  */
 
-/** A file by its path inside the set, parts joined by `/`. No content: the file was removed. */
+/** Path inside the set, with `/` between its parts. The content is null when the file was removed. */
 export interface SealedEntry {
   readonly path: string
   readonly content: Buffer | null
 }
 
-/** The file is not whole, or was sealed with another key. */
+/** The file is damaged, or was encrypted with another key. */
 export class DamagedFile extends Error {}
 
-/** Names the form; an earlier or a later one has another mark. */
-export const formMark = 'TVRMDL02'
-const mark = Buffer.from(formMark)
+/** First bytes of the file, which name the version of the format. */
+export const formatSignature = 'TVRMDL02'
+const signature = Buffer.from(formatSignature)
 const tagSize = 16
-const longestDescription = 4 * 1024 * 1024
+const maxDescriptionBytes = 4 * 1024 * 1024
 
-/** A mark against idle curiosity, not a secret of this program; `QUOREL_MODEL_KEY` replaces it. */
+/** Built-in key, which only keeps casual users out since it ships with the program. `QUOREL_MODEL_KEY` replaces it. */
 const builtInKey = 'quorel-model-runtime'
 
 export function seal(description: object, entries: readonly SealedEntry[]): Buffer {
-  return Buffer.concat([...sealPieces(description, entries)])
+  return Buffer.concat([...sealInChunks(description, entries)])
 }
 
-/** As `seal`, piece by piece, for files of any size. */
-export function* sealPieces(description: object, entries: Iterable<SealedEntry>): Generator<Buffer> {
+/** Like `seal`, but returns the file in chunks, so that large sets need little memory. */
+export function* sealInChunks(description: object, entries: Iterable<SealedEntry>): Generator<Buffer> {
   const text = Buffer.from(JSON.stringify(description))
   const [digest, salt] = [digestOf(text), randomBytes(16)]
   const key = keyFor(salt)
@@ -45,12 +46,12 @@ export function* sealPieces(description: object, entries: Iterable<SealedEntry>)
     index += 1
     return Buffer.concat([lengthOf(content), cipher.update(content), cipher.final(), cipher.getAuthTag()])
   }
-  yield Buffer.concat([mark, lengthOf(text), text, digest, salt])
+  yield Buffer.concat([signature, lengthOf(text), text, digest, salt])
   for (const entry of entries) yield sealed(pack(entry))
   yield sealed(Buffer.alloc(0))
 }
 
-/** The description alone. Throws `DamagedFile` when it is not as it was written. */
+/** Reads only the description. Throws `DamagedFile` when its digest doesn't match. */
 export function readDescription(file: string): UnknownRecord {
   const opened = openSync(file, 'r')
   try {
@@ -60,21 +61,24 @@ export function readDescription(file: string): UnknownRecord {
   }
 }
 
-/** True for what another version, or another program, has written there. A power cut leaves nothing, or zeros. */
-export function isOfOtherForm(file: string): boolean {
+/**
+ * True when the file was written by another version or program. A file that a power cut has emptied or filled with
+ * zeros doesn't count.
+ */
+export function isOtherFormat(file: string): boolean {
   if (!statSync(file, { throwIfNoEntry: false })?.isFile()) return false
-  const opened = openSync(file, 'r')
+  const opened = untilAllowedSync(() => openSync(file, 'r'))
   try {
-    const start = readAt(opened, 0, mark.length)
-    return start.some(byte => byte !== 0) && !start.equals(mark.subarray(0, start.length))
+    const start = readAt(opened, 0, signature.length)
+    return start.some(byte => byte !== 0) && !start.equals(signature.subarray(0, start.length))
   } finally {
     closeSync(opened)
   }
 }
 
-/** The files one after the other, each checked before it is given. Throws `DamagedFile` at the first fault. */
+/** Decrypts and verifies one file after the other. Throws `DamagedFile` at the first error. */
 export function* readEntries(file: string): Generator<SealedEntry> {
-  const opened = openSync(file, 'r')
+  const opened = untilAllowedSync(() => openSync(file, 'r'))
   try {
     const { digest, end } = readHead(opened)
     const { size } = fstatSync(opened)
@@ -103,9 +107,9 @@ interface Head {
 
 function readHead(opened: number): Head {
   const start = readAt(opened, 0, 16 * 1024)
-  if (start.length < 12 || !start.subarray(0, 8).equals(mark)) throw new DamagedFile('Not a model file')
+  if (start.length < 12 || !start.subarray(0, 8).equals(signature)) throw new DamagedFile('Not a model file')
   const length = start.readUInt32LE(8)
-  if (length > longestDescription) throw new DamagedFile('The description is damaged')
+  if (length > maxDescriptionBytes) throw new DamagedFile('The description is damaged')
   const end = 12 + length + 32
   const head = start.length >= end ? start : readAt(opened, 0, end)
   const text = head.subarray(12, 12 + length)
@@ -137,7 +141,9 @@ function pack({ path, content }: SealedEntry): Buffer {
   return Buffer.concat([lengthOf(head), head, content ?? Buffer.alloc(0)])
 }
 
-/** Whoever knows the key can have written anything here. */
+/**
+ * Splits a decrypted file into path and content. Validates it, since anybody who knows the key can write such files.
+ */
 function unpack(packed: Buffer): SealedEntry {
   const start = packed.length < 4 ? 0 : 4 + packed.readUInt32LE()
   const head = parse(packed.subarray(4, start))
@@ -176,7 +182,7 @@ function keyFor(salt: Buffer): Buffer {
   return Buffer.from(hkdfSync('sha256', process.env.QUOREL_MODEL_KEY || builtInKey, salt, 'model file', 32))
 }
 
-/** Each key seals one file only, so the position is enough to make the nonce unique. */
+/** The position is enough for a unique nonce, since each set of files has a key of its own. */
 function nonceFor(index: number): Buffer {
   const nonce = Buffer.alloc(12)
   nonce.writeUInt32BE(index, 8)

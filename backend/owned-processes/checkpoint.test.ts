@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { judge } from './checkpoint.ts'
+import { parseCheckpoint } from './checkpoint.ts'
 
 const done = { success: true, cacheCommitted: true, vfsUnmounted: true }
 const recovered = { success: true, runtimeRecovered: true, vfsUnmounted: true }
@@ -32,7 +32,7 @@ function times(state: string) {
 
 function outcomeOf(text: string): string {
   try {
-    const checkpoint = judge(text)
+    const checkpoint = parseCheckpoint(text)
     return checkpoint.outcome === 'saved' ? 'saved' : `recovered: ${checkpoint.savedAt}`
   } catch (error) {
     return String(error)

@@ -1,33 +1,36 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { stat } from 'node:fs/promises'
 import path from 'node:path'
+import { statIfThere } from '../../platform/files.ts'
 import { withTimeLimit } from '../../shared/async/time-limit.ts'
 import { isRecord, textOf, type UnknownRecord } from '../../shared/records.ts'
 import { letterIn } from './mount-letter.ts'
 import type { Parameters } from './parameters.ts'
 import { fullPath } from './paths.ts'
 
-/** What the installer may count on after the runtime has been stopped. */
+/** Result of stopping the runtime before an installation. */
 export type Checkpoint =
   | { readonly outcome: 'saved'; readonly report: object }
-  /** The newest changes are lost; `savedAt` tells from when the older ones are, if that is certain. */
+  /**
+   * The newest changes are lost, and older ones were restored. `savedAt` is their date, or empty if that is uncertain.
+   */
   | { readonly outcome: 'recovered'; readonly savedAt: string }
 
-/** Lets the installed backend stop the runtime, as it does for the launcher. Throws when that cannot be confirmed. */
+/**
+ * Has the installed backend stop the runtime and save the user's changes. Throws when the backend doesn't confirm that.
+ */
 export async function checkpoint({ InstallDir, VtsRoot, MountLetter }: Parameters): Promise<Checkpoint> {
   const [installFolder, vtsFolder, letter] = [fullPath(InstallDir), fullPath(VtsRoot), letterIn(MountLetter)]
   if (!installFolder || !vtsFolder || !letter) {
     throw new Error('InstallDir, VtsRoot and MountLetter are required for a runtime checkpoint.')
   }
   const backend = path.join(installFolder, 'resources', 'backend', 'backend.exe')
-  if (!(await stat(backend).catch(() => null))?.isFile())
-    throw new Error(`Installed backend does not exist: ${backend}`)
-  return judge(await run(backend, ['stop', '--vts', vtsFolder, '--mount', letter, '--global_edition']))
+  if (!(await statIfThere(backend))?.isFile()) throw new Error(`Installed backend does not exist: ${backend}`)
+  return parseCheckpoint(await run(backend, ['stop', '--vts', vtsFolder, '--mount', letter, '--global_edition']))
 }
 
-/** Decides by the last result among the printed lines; progress and notes stand between them. */
-export function judge(output: string): Checkpoint {
+/** Finds the result among the lines that the backend has printed, and checks that the changes were saved. */
+export function parseCheckpoint(output: string): Checkpoint {
   const result = output
     .split('\n')
     .map(line => parsed(line.trim()))
@@ -53,7 +56,7 @@ export function judge(output: string): Checkpoint {
     throw new Error('Backend checkpoint did not confirm both cache commit and VFS unmount.')
   }
   if (!report.vfsUnmounted) throw new Error('Backend recovery did not confirm VFS unmount.')
-  // without an earlier state nothing is lost: the next launch starts from the model files
+  // There were no earlier changes to lose: the next launch starts from the model files
   if (report.fallbackState === 'absent') return { outcome: 'saved', report }
   const isCertain = report.fallbackState === 'verified'
   const savedAt = isCertain ? saveTimes(report.fallbackOldestSavedAt, report.fallbackNewestSavedAt) : ''
@@ -69,7 +72,7 @@ function parsed(line: string): UnknownRecord | null {
   }
 }
 
-/** One time, or a range, as its user reads it. */
+/** Formats one time, or a range, in the user's time zone. */
 function saveTimes(oldest: string, newest: string): string {
   const times = [oldest, newest].map(localTime).filter(time => time !== '')
   return [...new Set(times)].join(' - ')
@@ -77,12 +80,12 @@ function saveTimes(oldest: string, newest: string): string {
 
 function localTime(text: string): string {
   const date = new Date(text)
-  // this language writes year, month and day in this order
+  // Swedish formats dates as year-month-day
   return Number.isNaN(date.getTime()) ? '' : date.toLocaleString('sv-SE').slice(0, 16)
 }
 
-/** A backend that takes longer is left alone, since it may still be saving. */
-const patience = 5 * 60_000
+/** Milliseconds to wait for the backend. After that it goes on running, since it may still be saving. */
+const timeoutMs = 5 * 60_000
 
 async function run(program: string, items: readonly string[]): Promise<string> {
   const child = spawn(program, items, { stdio: ['ignore', 'pipe', 'pipe'], windowsHide: true })
@@ -90,7 +93,7 @@ async function run(program: string, items: readonly string[]): Promise<string> {
   child.stdout.on('data', bytes => printed.push(bytes))
   child.stderr.on('data', bytes => noted.push(bytes))
   const [code] = await withTimeLimit(once(child, 'close'), {
-    milliseconds: patience,
+    milliseconds: timeoutMs,
     error: () => new Error('Backend checkpoint takes too long.'),
   })
   if (code !== 0) throw new Error(`Backend checkpoint exited with code ${code}.`)

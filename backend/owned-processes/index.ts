@@ -8,7 +8,7 @@ import { type Parameters, readParameters } from './parameters.ts'
 import { replaceUninstaller } from './replace-uninstaller.ts'
 import { describeStop, stopAll } from './stop.ts'
 
-/** What an action prints, if anything, and the exit code by which the installer decides. */
+/** Exit code and printed text of an action. The installer decides by the exit code. */
 type Answer = readonly [exitCode: number, output: object | string]
 
 interface Action {
@@ -18,8 +18,8 @@ interface Action {
 }
 
 /**
- * The installer's own mode of this program: finds and ends the programs of one exact installation, and prepares its
- * replacement. Gives the exit code; a failed action prints one line on standard error and nothing else.
+ * Answers calls of the installer, which finds and ends the programs of one installation before replacing it. Returns
+ * the exit code. A failed action prints one line on standard error and nothing else.
  */
 export async function answerInstaller(items: readonly string[]): Promise<number> {
   let parameters: Parameters

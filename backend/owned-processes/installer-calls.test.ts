@@ -29,7 +29,7 @@ afterEach(() => {
   rmSync(home, { recursive: true })
 })
 
-/** As the installer calls it: exit code and texts are all that it gets. */
+/** Calls the program like the installer, which sees only the exit code and the output. */
 function call(action: string, parameters: Readonly<Record<string, string>>) {
   const items = Object.entries({ Action: action, ...parameters }).flatMap(([name, value]) => [`-${name}`, value])
   const env = { ...process.env, APPDATA: home, LAUNCHER_USER_DATA: path.join(home, 'TavrinVessarine') }
@@ -40,7 +40,7 @@ function call(action: string, parameters: Readonly<Record<string, string>>) {
   })
 }
 
-/** A program file that waits, with these words in its command line. */
+/** Starts a program that waits for input, with these words in its command line. */
 async function start(place: string, ...words: readonly string[]): Promise<ChildProcess> {
   const program = path.join(home, place)
   mkdirSync(path.dirname(program), { recursive: true })

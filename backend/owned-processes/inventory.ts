@@ -7,11 +7,11 @@ import { fullPath, namesOf } from './paths.ts'
 
 export interface OwnedProcess extends RunningProcess {
   readonly kind: Kind
-  /** Not of VTube Studio: its memory is its own. */
+  /** Empty for VTube Studio, whose memory the launcher doesn't read. */
   readonly commandLine: readonly string[]
 }
 
-/** Finds the processes that the parameters select, each time anew. */
+/** Returns a function that lists the running processes selected by the parameters. */
 export async function inventoryOf(parameters: Parameters): Promise<() => Promise<OwnedProcess[]>> {
   const programs = ownedPrograms({
     kinds: kindsIn(parameters.Kinds),
@@ -31,14 +31,17 @@ export async function inventoryOf(parameters: Parameters): Promise<() => Promise
   }
 }
 
-/** True when the process may hold up encrypted models. One that cannot be looked into may. */
+/**
+ * True when ending the process could take encrypted models away from VTube Studio. Also true when its command line
+ * can't be read.
+ */
 export function ownsRuntime({ kind, commandLine }: Pick<OwnedProcess, 'kind' | 'commandLine'>): boolean {
   if (kind === 'vfs') return true
   const words = commandLine.join(' ').toLowerCase().split(/\s+/).filter(Boolean)
   return kind === 'backend' && (words.length === 0 || words.some(word => needsOf(word).holdsRuntime))
 }
 
-/** As the installer's log shows a process. */
+/** Describes a process for the installer's log. */
 export function describeProcess(found: OwnedProcess) {
   return {
     ProcessId: found.pid,
@@ -49,7 +52,7 @@ export function describeProcess(found: OwnedProcess) {
   }
 }
 
-/** Month, day, year, then the time of day. */
+/** Formats a time as `01/31/2027 18:05:00`. */
 function startTimeText(time: number): string {
   const twoDigits = { month: '2-digit', day: '2-digit', hour: '2-digit', minute: '2-digit', second: '2-digit' } as const
   return new Date(time).toLocaleString('en-US', { ...twoDigits, year: 'numeric', hourCycle: 'h23' }).replace(',', '')

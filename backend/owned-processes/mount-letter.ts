@@ -7,7 +7,10 @@ import { driveLetter } from '../../shared/virtual-drive.ts'
 import { parseForeignJson } from '../json-file.ts'
 import type { OwnedProcess } from './inventory.ts'
 
-/** The letter that the runtime really uses. Settings may name another one already, so the running drive comes first. */
+/**
+ * Finds the drive letter that the runtime uses. Asks the running drive first, since the settings may name another
+ * letter already.
+ */
 export async function findMountLetter(listDrives: () => Promise<OwnedProcess[]>): Promise<string> {
   const sources = [async () => letterOfDrives(await listDrives()), letterInSettings, letterInRegistry]
   for (const source of sources) {
@@ -17,7 +20,7 @@ export async function findMountLetter(listDrives: () => Promise<OwnedProcess[]>)
   return 'X'
 }
 
-/** "x:" and " X " name a letter too. */
+/** Returns the drive letter in a text such as "x:" or " X ", or null. */
 export function letterIn(text: string): string | null {
   return driveLetter(text.trim().replace(/:+$/, ''))
 }

@@ -1,6 +1,6 @@
 import { isSameName } from './paths.ts'
 
-/** What the installer hands over, each as `-Name value`. */
+/** Parameters of the installer, each given as `-Name value`. */
 const defaults = {
   Action: 'check',
   InstallDir: '',
@@ -17,7 +17,7 @@ export type Parameters = Readonly<typeof defaults>
 
 const names = Object.keys(defaults) as (keyof Parameters)[]
 
-/** Throws for anything unknown: a misspelt name must not change what is stopped. */
+/** Parses the installer's parameters. Throws for an unknown name, since a misspelt one could end other programs. */
 export function readParameters(items: readonly string[]): Parameters {
   const parameters = { ...defaults }
   for (let index = 0; index < items.length; index += 2) {

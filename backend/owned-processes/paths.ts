@@ -1,18 +1,21 @@
-import { realpath } from 'node:fs/promises'
 import path from 'node:path'
+import { realpathIfThere } from '../../platform/files.ts'
 
-/** A full path without separators at its end; an empty text when nothing was given. */
+/** Returns a full path without a separator at its end; empty when the value is empty. */
 export function fullPath(value: string): string {
   return value.trim() === '' ? '' : path.resolve(value)
 }
 
-/** Windows takes letter case for nothing. */
+/** Compares file names like Windows, which ignores letter case. */
 export function isSameName(one: string, other: string): boolean {
   return one.toLowerCase() === other.toLowerCase()
 }
 
-/** The folder as it was given and as the system names it, by which running programs are listed. */
+/**
+ * Returns the folder's path as given and its real path, since the system lists running programs by the latter. Throws
+ * when the system refuses: running programs would seem to be closed.
+ */
 export async function namesOf(folder: string): Promise<string[]> {
   if (folder === '') return []
-  return [...new Set([folder, await realpath(folder).catch(() => folder)])]
+  return [...new Set([folder, (await realpathIfThere(folder)) ?? folder])]
 }

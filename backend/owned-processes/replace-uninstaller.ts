@@ -1,7 +1,7 @@
 import { createHash, randomUUID } from 'node:crypto'
-import { copyFile, lstat, readFile, rm, writeFile } from 'node:fs/promises'
+import { copyFile, readFile, rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
-import { renamePatiently } from '../../platform/files.ts'
+import { isMissing, lstatIfThere, renameWithRetry } from '../../platform/files.ts'
 import type { Parameters } from './parameters.ts'
 import { fullPath, isSameName } from './paths.ts'
 
@@ -9,33 +9,33 @@ export interface Replacement {
   readonly success: true
   readonly unchanged: boolean
   readonly path: string
-  /** The earlier uninstaller; empty when there was none. */
+  /** Copy of the earlier uninstaller; empty when there was none. */
   readonly backup?: string
   readonly sha256: string
 }
 
-/** Puts this package's uninstaller where an earlier one is registered: the earlier ones ended programs by their names. */
+/** Replaces an earlier version's uninstaller by this package's: earlier ones ended all programs of the same name. */
 export async function replaceUninstaller(parameters: Parameters): Promise<Replacement> {
   const [folder, source, target] = [parameters.InstallDir, parameters.SafeUninstaller, parameters.UninstallerPath].map(
     fullPath,
   ) as [string, string, string]
-  await check(folder, source, target)
+  await requireUninstaller(folder, source, target)
   const content = await readFile(source)
   const sha256 = digestOf(content)
   const earlier = await readFile(target).catch(ignoreMissing)
   if (earlier && digestOf(earlier) === sha256) return { success: true, unchanged: true, path: target, sha256 }
 
-  const mark = randomUUID().replaceAll('-', '')
-  const copy = path.join(folder, `.tvr-safe-uninstaller-${mark}.tmp`)
-  const backup = earlier ? path.join(folder, `.tvr-legacy-uninstaller-${mark}.bak`) : ''
+  const id = randomUUID().replaceAll('-', '')
+  const copy = path.join(folder, `.tvr-safe-uninstaller-${id}.tmp`)
+  const backup = earlier ? path.join(folder, `.tvr-legacy-uninstaller-${id}.bak`) : ''
   try {
     await writeFile(copy, content, { flag: 'wx', flush: true })
     if (digestOf(await readFile(copy)) !== sha256) {
       throw new Error('Safe uninstaller temporary copy failed hash verification.')
     }
-    // at every moment there is an uninstaller in its place
+    // Copy instead of renaming, so that there is always an uninstaller
     if (backup) await copyFile(target, backup)
-    await renamePatiently(copy, target).catch(async error => {
+    await renameWithRetry(copy, target).catch(async error => {
       if (backup) await rm(backup, { force: true })
       throw error
     })
@@ -48,15 +48,15 @@ export async function replaceUninstaller(parameters: Parameters): Promise<Replac
   return { success: true, unchanged: false, path: target, backup, sha256 }
 }
 
-/** What stands in the registry is no reason to write just anywhere. */
-async function check(folder: string, source: string, target: string): Promise<void> {
+/** Throws unless the target is an uninstaller in the installation folder: the path comes from the registry. */
+async function requireUninstaller(folder: string, source: string, target: string): Promise<void> {
   if (!folder || !source || !target) {
     throw new Error('InstallDir, SafeUninstaller and UninstallerPath must be absolute paths.')
   }
-  const given = await lstat(source).catch(ignoreMissing)
+  const given = await lstatIfThere(source)
   if (!given || given.isDirectory()) throw new Error(`Safe uninstaller does not exist: ${source}`)
   if (!given.isFile()) throw new Error('Safe uninstaller must not be a reparse point.')
-  if (!(await lstat(folder).catch(ignoreMissing))?.isDirectory()) {
+  if (!(await lstatIfThere(folder))?.isDirectory()) {
     throw new Error('Registered installation directory is missing or is a reparse point.')
   }
   if (!isSameName(path.dirname(target), folder)) {
@@ -65,7 +65,7 @@ async function check(folder: string, source: string, target: string): Promise<vo
   if (!/^uninstall( .+)?\.exe$/i.test(path.basename(target))) {
     throw new Error(`Refusing unexpected uninstaller name: ${path.basename(target)}`)
   }
-  const present = await lstat(target).catch(ignoreMissing)
+  const present = await lstatIfThere(target)
   if (present && !present.isFile()) throw new Error('Registered uninstaller target is not a regular file.')
 }
 
@@ -73,7 +73,7 @@ function digestOf(content: Buffer): string {
   return createHash('sha256').update(content).digest('hex').toUpperCase()
 }
 
-function ignoreMissing(error: NodeJS.ErrnoException): null {
-  if (error.code !== 'ENOENT') throw error
+function ignoreMissing(error: unknown): null {
+  if (!isMissing(error)) throw error
   return null
 }

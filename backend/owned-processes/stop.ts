@@ -8,19 +8,19 @@ export interface Stopped {
   readonly found: readonly OwnedProcess[]
   readonly remaining: readonly OwnedProcess[]
   readonly errors: readonly string[]
-  /** Nobody could say at the end what still runs; everything found then counts as running. */
+  /** True when the processes could not be listed at the end. All found ones then count as running. */
   readonly isUncertain: boolean
 }
 
-/** Ends the processes one by one, never their children: the installer may be one. Then waits until none is left. */
-export async function stopAll(list: () => Promise<OwnedProcess[]>, patience = 15_000): Promise<Stopped> {
+/** Ends the listed processes, but not their children, since the installer may be one. Waits until none of them runs. */
+export async function stopAll(list: () => Promise<OwnedProcess[]>, timeoutMs = 15_000): Promise<Stopped> {
   const found = (await list()).sort((one, other) => allKinds.indexOf(one.kind) - allKinds.indexOf(other.kind))
   const errors: string[] = []
   for (const owned of found) {
     if (owned.pid === process.pid) errors.push(`Refused to stop cleanup helper PID ${owned.pid}`)
     else await end(owned).catch(error => errors.push(`PID ${owned.pid}: ${errorText(error)}`))
   }
-  const deadline = Date.now() + patience
+  const deadline = Date.now() + timeoutMs
   try {
     for (;;) {
       await delay(250)
@@ -41,7 +41,7 @@ export function describeStop({ found, remaining, errors, isUncertain }: Stopped)
   }
 }
 
-/** A process that has ended meanwhile is none to end, nor is another program that got its number. */
+/** Ends a process. Does nothing if it has ended meanwhile, even if another program got its id. */
 async function end(owned: OwnedProcess): Promise<void> {
   await endProcess(owned)
   if (!(await waitForEnd(owned, 5000))) throw new Error('the process could not be ended')

@@ -1,11 +1,12 @@
-import { readdir, stat } from 'node:fs/promises'
+import { stat } from 'node:fs/promises'
 import path from 'node:path'
+import { entriesBelow } from '../../platform/files.ts'
 import type { DigestedFile } from '../content-digest.ts'
 import { sha256Of } from '../large-files.ts'
 
-/** Everything in the folder of a package, read one file after the other: it may be gigabytes. */
+/** Returns all files of a package with their digests. Reads one file at a time, since a package can have gigabytes. */
 export async function contentsOf(folder: string): Promise<readonly DigestedFile[]> {
-  const entries = await readdir(folder, { recursive: true, withFileTypes: true })
+  const entries = await entriesBelow(folder)
   const files = entries.filter(entry => entry.isFile()).map(entry => path.join(entry.parentPath, entry.name))
   const contents: DigestedFile[] = []
   for (const file of files.sort()) {

@@ -4,14 +4,14 @@ import path from 'node:path'
 import { zipSync } from 'fflate'
 import * as v from 'valibot'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import { catalogueEntry } from './catalogue.ts'
+import { catalogEntry } from './catalog.ts'
 import { installPackage } from './install.ts'
-import { rememberStoreFolder } from './location.ts'
+import { saveStoreFolder } from './location.ts'
 import { moveStore } from './move.ts'
 import { clearStore, prunePackages } from './remote.ts'
 import { folderOf, readStore } from './store.ts'
 
-/** Ends a change of the store at any of its steps on the disk: a process that is killed does nothing more. */
+/** Makes the process fail at a given step on the disk and at all later steps, as if it had been killed. */
 const disk = vi.hoisted(() => ({ steps: 0, cutAt: 0, isKilled: false }))
 
 vi.mock('../../platform/files.ts', async importOriginal => {
@@ -28,8 +28,8 @@ vi.mock('../../platform/files.ts', async importOriginal => {
     ...files,
     replaceFile: cutting(files.replaceFile),
     replaceFileIf: cutting(files.replaceFileIf),
-    renamePatiently: cutting(files.renamePatiently),
-    removePatiently: cutting(files.removePatiently),
+    renameWithRetry: cutting(files.renameWithRetry),
+    removeWithRetry: cutting(files.removeWithRetry),
   }
 })
 
@@ -49,7 +49,7 @@ async function install(packageId: string, version: string, origin: 'download' | 
   await installPackage({ file, sha256: version, remoteSha256: '', origin, editions: ['cn'], promised: null })
 }
 
-/** Each package with where it came from, and what is in it. */
+/** Returns each stored package with its origin and content. */
 async function stored(): Promise<readonly string[]> {
   const store = await readStore()
   const inside = store.packages.map(entry => {
@@ -60,7 +60,7 @@ async function stored(): Promise<readonly string[]> {
 
 const withdraw = (...kept: readonly string[]) =>
   prunePackages(
-    kept.map(packageId => v.parse(catalogueEntry, { packageId })),
+    kept.map(packageId => v.parse(catalogEntry, { packageId })),
     'cn',
   )
 
@@ -98,7 +98,7 @@ test.each([
       }
     }
   },
-  // Nothing waits here, but a busy machine needs long for a hundred installations
+  // Nothing waits in this test, but a hundred installations take long on a busy machine
   120_000,
 )
 
@@ -107,11 +107,11 @@ test('a move that fails costs the store nothing that lies at the other place alr
   const { root } = await readStore()
   await clearStore()
   await install('resident', '1', 'download')
-  await rememberStoreFolder(places.find(place => place !== root) ?? '')
+  await saveStoreFolder(places.find(place => place !== root) ?? '')
   await install('show', '1', 'download')
   Object.assign(disk, { steps: 0, cutAt: 1, isKilled: false })
   await expect(moveStore(root)).rejects.toThrow('cut off')
-  await rememberStoreFolder(root)
+  await saveStoreFolder(root)
   expect(await stored()).toEqual(['download resident 1'])
 })
 

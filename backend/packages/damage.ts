@@ -1,29 +1,31 @@
 import { writeFile } from 'node:fs/promises'
 import path from 'node:path'
-import { beginningOf } from '../../platform/files.ts'
+import { firstBytesOf } from '../../platform/files.ts'
 import { sha256Of } from '../large-files.ts'
 import type { InstalledPackage } from './installed-package.ts'
 import { type PackageAsset, payloadPathOf } from './manifest.ts'
 
 /**
- * What a power cut, a virus scanner or the user has left of a package. Only what the manifest gives a digest for was there
- * once: a file that the author has forgotten would be missing from another download, too.
+ * Name of the file that marks a package as damaged. Only assets with a digest in the manifest can be damaged: a file
+ * that the author forgot would be missing from a new download as well.
  */
 
-const mark = '.damaged'
+const damageMarkFile = '.damaged'
 
-/** Leaves word in the package's folder. A new copy of the package takes the place of both. */
-export async function noteDamage(packageFolder: string): Promise<void> {
-  await writeFile(path.join(packageFolder, mark), '').catch(() => {})
+/** Marks a package as damaged. A new download replaces the folder together with the mark. */
+export async function markDamaged(packageFolder: string): Promise<void> {
+  await writeFile(path.join(packageFolder, damageMarkFile), '').catch(() => {})
 }
 
-/** Asked for each list, so it looks at no file. */
+/** Returns true if files are missing or the package is marked. Doesn't read the files, since each list calls this. */
 export function isDamaged(installed: InstalledPackage): boolean {
   const lost = installed.manifest.assets.filter(asset => digestsOf(asset).length > 0 && !fileOf(asset, installed))
-  return lost.length > 0 || installed.has(mark)
+  return lost.length > 0 || installed.has(damageMarkFile)
 }
 
-/** Finds what looks as it should until it is used: files of the right length with nothing in them. */
+/**
+ * Returns true if a file begins with zeros and has a wrong digest. A power cut leaves such files with the right size.
+ */
 export async function hasBlankFile(installed: InstalledPackage): Promise<boolean> {
   for (const asset of installed.manifest.assets) {
     const [digest] = digestsOf(asset)
@@ -33,16 +35,16 @@ export async function hasBlankFile(installed: InstalledPackage): Promise<boolean
   return false
 }
 
-/** Whether a file in the store is what its author has packed. Leaves word when it is not. */
-export async function isAsPacked(file: string, asset: Digested, store: string): Promise<boolean> {
+/** Checks a file in the store against the digests from its author. Marks the package as damaged if they differ. */
+export async function matchesDigests(file: string, asset: Digested, store: string): Promise<boolean> {
   const digests = digestsOf(asset)
   const found = digests.length > 0 ? await sha256Of(file) : ''
   if (digests.every(digest => digest === found)) return true
-  await noteDamage(packageFolderOf(file, store))
+  await markDamaged(packageFolderOf(file, store))
   return false
 }
 
-/** Each package has a folder of its own in the store. */
+/** Returns the package's folder for any file in it. */
 export function packageFolderOf(file: string, store: string): string {
   return path.join(store, path.relative(store, file).split(path.sep)[0] ?? '')
 }
@@ -61,5 +63,5 @@ function fileOf(asset: PackageAsset, installed: InstalledPackage): string | unde
 }
 
 async function beginsBlank(file: string): Promise<boolean> {
-  return (await beginningOf(file, 16)).every(byte => byte === 0)
+  return (await firstBytesOf(file, 16)).every(byte => byte === 0)
 }

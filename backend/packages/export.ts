@@ -2,8 +2,11 @@ import * as v from 'valibot'
 import { listOf, text } from '../../shared/outside-records.ts'
 import { RUNTIME_DECRYPTION } from '../../shared/protected-assets.ts'
 import { isRecord } from '../../shared/records.ts'
+import { portableJson } from '../archives/portable-json.ts'
 import { type NewArchive, writeArchive } from '../archives/write-archive.ts'
 import type { Progress } from '../command.ts'
+import { anyFailureOf } from '../failures.ts'
+import { requireBounds } from '../share/require-bounds.ts'
 import {
   insidePackage,
   type PackageAsset,
@@ -12,7 +15,7 @@ import {
   packageManifest,
   payloadPathOf,
 } from './manifest.ts'
-import { exportRecord, type PackedPayload, packPayload } from './pack-payload.ts'
+import { exportRecord, findPayload, type PackedPayload, packPayload } from './pack-payload.ts'
 import { PackageMedia } from './package-media.ts'
 import { distinctPaths } from './payload-paths.ts'
 
@@ -28,34 +31,39 @@ export interface ExportedPackage {
   readonly outputPath: string
   readonly assetCount: number
   readonly skippedCount: number
-  /** Listed in the package, but without their files: such a package is not fit to be published. */
-  readonly skippedAssets: readonly { readonly assetId: string; readonly reason: string }[]
-  /** Files beside those of a page that Windows would run or look into. The package does without them. */
+  /** Assets that the manifest lists but whose files are missing. Such a package should not be published. */
+  readonly skippedAssets: readonly SkippedAsset[]
+  /** Files of a web page that were left out because Windows would run them. */
   readonly harmful?: readonly string[]
 }
 
-/** Packs workflows and their assets into one file. It appears only when it is complete. */
+interface SkippedAsset {
+  readonly assetId: string
+  readonly reason: string
+}
+
+/** Packs workflows and their assets into one file, which appears only when it is complete. */
 export async function exportPackage(
   request: ExportRequest,
   progress: (progress: Progress) => void,
 ): Promise<ExportedPackage> {
   const { manifest, outputPath } = request
+  requireBounds(manifest, ...request.workflows)
   return writeArchive(outputPath, async archive => {
-    const payloads = await packAssets(archive, request, progress)
+    const { payloads, skipped } = await packAssets(archive, request, progress)
     for (const { workflowPath, workflow } of request.workflows) {
-      if (insidePackage('', workflowPath)) archive.addText(workflowPath, JSON.stringify(workflow))
+      if (insidePackage('', workflowPath)) archive.addText(workflowPath, portableJson(workflow))
     }
     const media = new PackageMedia(archive)
     const livePresets = []
     for (const preset of manifest.livePresets)
-      livePresets.push(await media.take(withNewPaths(preset, manifest, payloads)))
-    const assets = manifest.assets.map(asset => described(asset, payloads.get(asset.assetId)))
-    const assetRegistry = manifest.assetRegistry.map(entry => described(entry, payloads.get(entry.assetId)))
-    archive.addText('manifest.json', JSON.stringify({ ...manifest, assets, assetRegistry, livePresets }, null, 2))
+      livePresets.push(await media.packPreset(withNewPaths(preset, manifest, payloads)))
+    const assets = manifest.assets.map(asset => withPackedFile(asset, payloads.get(asset.assetId)))
+    const assetRegistry = manifest.assetRegistry.map(entry => withPackedFile(entry, payloads.get(entry.assetId)))
+    archive.addText('manifest.json', portableJson({ ...manifest, assets, assetRegistry, livePresets }))
 
-    const missing = manifest.assets.filter(asset => payloadPathOf(asset) !== '' && !payloads.has(asset.assetId))
     const skippedAssets = [
-      ...missing.map(({ assetId }) => ({ assetId, reason: '找不到素材文件' })),
+      ...skipped,
       ...media.missing.map(file => ({ assetId: file, reason: '找不到该图片或视频，或其格式不受支持' })),
     ]
     const harmful = [...payloads.values()].flatMap(payload => payload.harmful ?? [])
@@ -70,29 +78,36 @@ async function packAssets(
   archive: NewArchive,
   { manifest, assets, outputPath }: ExportRequest,
   progress: (progress: Progress) => void,
-): Promise<Payloads> {
+) {
   const records = new Map(assets.map(record => [record.assetId, record]))
   const payloads = new Map<string, PackedPayload>()
-  const places = [...distinctPaths(manifest.assets)]
-  for (const [index, [assetId, place]] of places.entries()) {
-    const percent = Math.floor((100 * index) / places.length)
+  const skipped: SkippedAsset[] = []
+  const paths = [...distinctPaths(manifest.assets)]
+  for (const [index, [assetId, pathInPackage]] of paths.entries()) {
+    const percent = Math.floor((100 * index) / paths.length)
     progress({ scope: 'share_bundle', message: '正在打包直播预设...', percent })
     const asset = manifest.assets.find(candidate => candidate.assetId === assetId)
     const record = records.get(assetId)
-    if (!asset || !record) continue
-    const payload = await packPayload(archive, asset, record, place, `${outputPath}.${index}.part`)
-    if (payload) payloads.set(assetId, payload)
+    const search = asset && record ? findPayload(asset, record) : Promise.resolve(null)
+    const source = await search.catch(error => void skipped.push({ assetId, reason: anyFailureOf(error).error ?? '' }))
+    if (source === null) skipped.push({ assetId, reason: '找不到素材文件' })
+    if (!asset || !record || !source) continue
+    const aside = `${outputPath}.${index}.part`
+    payloads.set(assetId, await packPayload(archive, source, { asset, record, pathInPackage, temporaryFile: aside }))
   }
-  return payloads
+  return { payloads, skipped }
 }
 
-/** The asset as it lies in the package. What is protected on this computer stays so, whatever was chosen. */
-function described(asset: PackageAsset, packed: PackedPayload | undefined): PackageAsset {
+/**
+ * Returns the manifest's entry for a packed asset. An asset that is encrypted on this computer is always marked as
+ * encrypted.
+ */
+function withPackedFile(asset: PackageAsset, packed: PackedPayload | undefined): PackageAsset {
   const before = payloadPathOf(asset)
   const path = packed?.path ?? ''
   const sha256 = packed?.sha256 ?? ''
   const encrypted = packed?.isEncrypted ?? asset.payload.encrypted
-  const marks = {
+  const encryptionMembers = {
     runtimeProtection: 'encrypted-vfs',
     protection: { mode: 'encrypted_payload', runtime: 'vfs', decryptPolicy: RUNTIME_DECRYPTION },
   }
@@ -103,11 +118,11 @@ function described(asset: PackageAsset, packed: PackedPayload | undefined): Pack
     payload: { ...asset.payload, path, sha256, encrypted },
     payloadPath: path,
     sha256,
-    ...(encrypted && marks),
+    ...(encrypted && encryptionMembers),
   }
 }
 
-/** The card of a preset may show one of its backgrounds, which may have got another path. */
+/** Updates the path of the preset's preview image if the image is an asset that got another path in the package. */
 function withNewPaths(preset: PackagedPreset, { assets }: PackageManifest, payloads: Payloads): PackagedPreset {
   const own = assets.filter(({ assetId }) => preset.dependencies.includes(assetId))
   const shown = [...own, ...assets].find(asset => payloadPathOf(asset) === preset.preview.image)

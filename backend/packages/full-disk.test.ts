@@ -8,7 +8,7 @@ import { Readable } from 'node:stream'
 import { expect, test, vi } from 'vitest'
 import { withServices } from '../../simulators/services/with-services.ts'
 
-/** The disk has room for one piece of a package. */
+/** Simulates a disk that is full after the first chunk of a package. */
 vi.mock('../large-files.ts', async importOriginal => {
   const original = await importOriginal<typeof import('../large-files.ts')>()
   const newFile = (file: string): Writable => {

@@ -2,12 +2,11 @@ import * as v from 'valibot'
 import { isInside } from '../../platform/files.ts'
 import { flag, listOf, text } from '../../shared/outside-records.ts'
 import { RUNTIME_DECRYPTION } from '../../shared/protected-assets.ts'
-import { failedOne } from '../disk-faults.ts'
-import { bringUpProtected } from '../protected/bring-up.ts'
+import { ActionFailure, anyFailureOf } from '../failures.ts'
+import { makeProtectedAvailable } from '../protected/make-available.ts'
 import { isSealedPayload } from '../protected/sealed-payload.ts'
-import { ActionFailure } from '../vts/errors.ts'
 import type { Installation } from '../vts/installation.ts'
-import { isAsPacked } from './damage.ts'
+import { matchesDigests } from './damage.ts'
 import { damagedPackage } from './install.ts'
 import { storeProtected } from './install-protected.ts'
 import { installSceneFile } from './install-scene-file.ts'
@@ -17,9 +16,10 @@ const config = v.looseObject({ type: text, entry: text, runtimeFileName: text, s
 const protection = v.looseObject({ mode: text, runtime: text, decryptPolicy: text })
 const payload = v.looseObject({ originalName: text, encrypted: flag, sha256: text })
 
-/** A package asset as the page hands it in. */
+/** A package asset as the page sends it. */
 export const packagedAsset = v.looseObject({
   assetId: v.pipe(v.string(), v.minLength(1)),
+  packageId: text,
   domain: text,
   title: text,
   resolvedPayloadPath: text,
@@ -44,13 +44,13 @@ export interface InstalledAsset {
   readonly requestedAssetId?: string
   readonly success: boolean
   readonly installedAsProtected?: boolean
-  /** The same content lay there already. */
+  /** True if the same content was installed before. */
   readonly wasThere?: boolean
-  /** False: stored, but VTube Studio does not see it yet. */
+  /** False if the asset is stored but VTube Studio can't see it yet. */
   readonly runtimeReady?: boolean
   readonly installedResourceId?: string
   readonly runtimeName?: string
-  /** The file of a web composition or unpacked archive that is opened. */
+  /** The file to open in a web composition or unpacked archive. */
   readonly entryPath?: string
   readonly targetPath?: string
   readonly error?: string
@@ -58,21 +58,21 @@ export interface InstalledAsset {
   readonly code?: string
 }
 
-/** Installs what the page cannot bring in as plain files: protected assets, and the files of item scenes. */
+/** Installs the assets that the page can't install as plain files: encrypted assets, and files of item scenes. */
 export async function installAssets(
   assets: readonly PackagedAsset[],
   installation: Installation,
   driveLetter: string,
 ): Promise<InstalledAssets> {
   const stored: InstalledAsset[] = []
-  for (const asset of assets) stored.push(await installOne(asset, installation))
+  for (const asset of assets) stored.push(await installAsset(asset, installation))
   const results = await withVisibility(stored, installation, driveLetter)
   const failedCount = results.filter(({ success }) => !success).length
   const installedCount = results.length - failedCount
   return { partialSuccess: installedCount > 0 && failedCount > 0, installedCount, failedCount, results }
 }
 
-async function installOne(asset: PackagedAsset, installation: Installation): Promise<InstalledAsset> {
+async function installAsset(asset: PackagedAsset, installation: Installation): Promise<InstalledAsset> {
   const { assetId } = asset
   const named = { assetId, requestedAssetId: assetId }
   try {
@@ -80,11 +80,14 @@ async function installOne(asset: PackagedAsset, installation: Installation): Pro
     const install = isProtected(asset, file) ? storeProtected : installSceneFile
     return { ...named, success: true, ...(await install(asset, file, installation)) }
   } catch (error) {
-    return { ...named, ...failedOne(error), reason: 'install_failed' }
+    return { ...named, ...anyFailureOf(error), reason: 'install_failed' }
   }
 }
 
-/** Only what lies in the store is a package's payload, whatever its records say. */
+/**
+ * Returns the asset's file. Throws unless the file is in the package store: the records come from the package and can
+ * name any path.
+ */
 async function payloadOf(asset: PackagedAsset): Promise<string> {
   const { resolvedPayloadPath: file } = asset
   const store = await storeFolder()
@@ -95,7 +98,7 @@ async function payloadOf(asset: PackagedAsset): Promise<string> {
       ja: 'ライブプリセットパッケージにこの素材がありません',
     })
   }
-  if (!(await isAsPacked(file, asset, store))) throw damagedPackage()
+  if (!(await matchesDigests(file, asset, store))) throw damagedPackage()
   return file
 }
 
@@ -110,14 +113,17 @@ function isProtected({ payload, protection, runtimeProtection }: PackagedAsset, 
   )
 }
 
-/** Protected assets are of use only when VTube Studio sees them, and the runtime shows them all at once. */
+/**
+ * Starts the runtime if encrypted assets were installed, and adds to each result whether VTube Studio can see the
+ * asset.
+ */
 async function withVisibility(
   results: readonly InstalledAsset[],
   installation: Installation,
   driveLetter: string,
 ): Promise<readonly InstalledAsset[]> {
   if (!results.some(({ installedAsProtected }) => installedAsProtected)) return results
-  const { names, problem } = await bringUpProtected(installation.folder, driveLetter)
+  const { names, problem } = await makeProtectedAvailable(installation.folder, driveLetter)
   return results.map(result => {
     if (!result.installedAsProtected) return result
     const runtimeReady = names.has(result.runtimeName ?? '')

@@ -3,16 +3,16 @@ import { copyFile } from 'node:fs/promises'
 import path from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { backendStateFolder } from '../../platform/folders.ts'
-import { installModelFile } from '../assets/install.ts'
 import { stageFile, withStaging } from '../assets/staging.ts'
+import { ActionFailure } from '../failures.ts'
 import { isProtectedDomain, type ProtectedDomain } from '../protected/assets.ts'
 import { keepProtectedAsset } from '../protected/keep.ts'
 import { isSealedFolder, isSealedPayload, sealedPayload } from '../protected/sealed-payload.ts'
-import { ActionFailure } from '../vts/errors.ts'
+import { addEncryptedModel } from '../share/add-encrypted-model.ts'
 import type { Installation } from '../vts/installation.ts'
 import type { InstalledAsset, PackagedAsset } from './install-assets.ts'
 
-/** Stores a protected asset as encrypted as it came. */
+/** Stores an encrypted asset without decrypting it. */
 export async function storeProtected(
   asset: PackagedAsset,
   file: string,
@@ -22,7 +22,7 @@ export async function storeProtected(
   if (domain === 'models') {
     const rules = { targetName: '', renameOnConflict: true, collisionKey: assetId }
     const { fileName, targetPath } = await withStaging(installation, async staging =>
-      installModelFile(await stageFile(file, staging), rules, installation),
+      addEncryptedModel(await stageFile(file, staging), rules, installation),
     )
     const runtimeName = path.parse(fileName).name
     return { installedAsProtected: true, runtimeName, installedResourceId: runtimeName, targetPath }
@@ -39,7 +39,7 @@ export async function storeProtected(
     const sealed = path.join(staging, 'sealed')
     if (isSealedPayload(file)) await copyFile(file, sealed)
     else await pipeline(sealedPayload(file, false), createWriteStream(sealed))
-    return keepProtectedAsset(sealed, { domain, fileName, mayReplace: true }, installation)
+    return keepProtectedAsset(sealed, { domain, fileName, packageId: asset.packageId }, installation)
   })
   return {
     installedAsProtected: true,
@@ -50,7 +50,9 @@ export async function storeProtected(
   }
 }
 
-/** Made from the asset's id, which no other asset has: by this name the panel knows it again. */
+/**
+ * Returns a file name made from the asset's id. Creators can use the same id, so the caller must keep packages apart.
+ */
 function runtimeNameOf({ assetId, payload, resolvedPayloadPath }: PackagedAsset, domain: ProtectedDomain): string {
   const stem = assetId.trim().replace(/[^\p{L}\p{N}_-]/gu, '_')
   if (domain === 'effects') return `${stem}.effects.json`
@@ -58,7 +60,7 @@ function runtimeNameOf({ assetId, payload, resolvedPayloadPath }: PackagedAsset,
   return stem + (path.extname(payload.originalName) || path.extname(resolvedPayloadPath)).toLowerCase()
 }
 
-/** VTube Studio names only items by their files. */
+/** Returns the id that VTube Studio uses. Only items keep their file extension. */
 function resourceIdOf(fileName: string, domain: ProtectedDomain): string {
   if (domain === 'effects') return fileName.replace(/\.effects\.json$/, '')
   return domain === 'backgrounds' ? path.parse(fileName).name : fileName

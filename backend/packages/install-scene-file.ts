@@ -1,20 +1,21 @@
-import { copyFile, mkdir, stat } from 'node:fs/promises'
+import { copyFile, mkdir } from 'node:fs/promises'
 import path from 'node:path'
-import { isPlainFileName } from '../../platform/files.ts'
+import { isPlainFileName, statIfThere } from '../../platform/files.ts'
 import { unpackArchive } from '../archives/read-archive.ts'
-import { belongsToFigure, belongsToPage } from '../assets/file-kinds.ts'
-import { unlessInstalled } from '../assets/installed-before.ts'
-import { replaceEntry } from '../assets/placing.ts'
+import { isModelOrItemFile, isWebItemFile } from '../assets/file-kinds.ts'
+import { unlessInstalled } from '../assets/install-cache.ts'
+import { placeAsset } from '../assets/placing.ts'
 import { innerFolder, withStaging } from '../assets/staging.ts'
+import { ActionFailure } from '../failures.ts'
+import { sha256Of } from '../large-files.ts'
 import { installPage, pagesFolder } from '../share/item-page.ts'
-import { ActionFailure } from '../vts/errors.ts'
 import type { Installation } from '../vts/installation.ts'
 import type { InstalledAsset, PackagedAsset } from './install-assets.ts'
 
-/** Names in the Items folder that begin like this are the launcher's own, and may be written over. */
-const ownNames = 'TVR_SCENE_'
+/** Prefix of the launcher's own files in VTube Studio's Items folder. */
+const launcherPrefix = 'TVR_SCENE_'
 
-/** Puts a file of an item scene to its place among VTube Studio's items; archives are unpacked. */
+/** Copies a file of an item scene into VTube Studio's Items folder, and unpacks archives. */
 export async function installSceneFile(
   asset: PackagedAsset,
   file: string,
@@ -27,7 +28,7 @@ export async function installSceneFile(
     items: installation.items,
     ...(isPage ? { assetId, entry } : { runtimeFileName, sourceIsDirectory }),
   }
-  const install = isPage ? placePage : placeItem
+  const install = isPage ? installWebPage : installItem
   const [installed] = await unlessInstalled(file, request, async () => {
     const place = await withStaging(installation, staging =>
       install(asset, file, path.join(staging, 'copy'), installation),
@@ -41,28 +42,35 @@ export async function installSceneFile(
   return { targetPath, runtimeName, installedResourceId, ...opened }
 }
 
-type Place = (asset: PackagedAsset, file: string, copy: string, installation: Installation) => Promise<string>
+type SceneFileInstaller = (
+  asset: PackagedAsset,
+  file: string,
+  copy: string,
+  installation: Installation,
+) => Promise<string>
 
-/** A page that a friend has shared, or another package, may have the same name. */
-const placePage: Place = async ({ assetId, configData }, file, copy, installation) => {
-  await unpackArchive(file, copy, belongsToPage)
+/** Installs a web page. Another package or a shared page may have the same name, so this one can get another name. */
+const installWebPage: SceneFileInstaller = async ({ assetId, configData }, file, copy, installation) => {
+  await unpackArchive(file, copy, isWebItemFile)
   await requireEntry(copy, configData.entry)
   const name = assetId.replace(/[^\p{L}\p{N}_-]/gu, '_').slice(0, 100)
   const rules = { renameOnConflict: true, collisionKey: assetId }
   return (await installPage({ path: copy, name }, configData.entry, rules, installation)).path
 }
 
-const placeItem: Place = async ({ configData }, file, copy, { items }) => {
+const installItem: SceneFileInstaller = async ({ configData }, file, copy, { items }) => {
   const { runtimeFileName: name, sourceIsDirectory } = configData
-  // Windows tells no capitals
-  const isOurs = name.startsWith(ownNames) && isPlainFileName(name) && name.toUpperCase() !== pagesFolder
+  // Windows ignores case in file names
+  const isOurs = name.startsWith(launcherPrefix) && isPlainFileName(name) && name.toUpperCase() !== pagesFolder
   if (!isOurs) throw nameNotAllowed()
-  if (sourceIsDirectory) await unpackArchive(file, copy, belongsToFigure)
+  if (sourceIsDirectory) await unpackArchive(file, copy, isModelOrItemFile)
   else await copyFile(file, copy)
-  const place = path.join(items, name)
   await mkdir(items, { recursive: true })
-  await replaceEntry(sourceIsDirectory ? await innerFolder(copy) : copy, place)
-  return place
+  const { name: stem, ext: ending } = sourceIsDirectory ? { name, ext: '' } : path.parse(name)
+  // Another preset may have its own file of this name in use
+  const rules = { renameOnConflict: true, collisionKey: await sha256Of(file), keepsChanges: true } as const
+  const content = sourceIsDirectory ? await innerFolder(copy) : copy
+  return (await placeAsset(content, { folder: items, stem, extension: ending }, rules)).path
 }
 
 function nameNotAllowed(): ActionFailure {
@@ -76,7 +84,7 @@ function nameNotAllowed(): ActionFailure {
 async function requireEntry(folder: string, entry: string): Promise<void> {
   const parts = entry.split('/')
   const file = path.join(folder, ...parts)
-  if (parts.every(isPlainFileName) && (await stat(file).catch(() => null))?.isFile()) return
+  if (parts.every(isPlainFileName) && (await statIfThere(file))?.isFile()) return
   throw new ActionFailure({
     zh: '网页挂件缺少入口文件',
     en: 'The web item does not have the page that it opens',

@@ -2,9 +2,9 @@ import path from 'node:path'
 import { availableBytes } from '../../platform/disk-space.ts'
 import { compareVersions } from '../../shared/versions.ts'
 import { type Archive, type ArchivedFile, withArchive } from '../archives/read-archive.ts'
+import { ActionFailure } from '../failures.ts'
 import { sha256Of } from '../large-files.ts'
 import { withUnfinished } from '../unfinished.ts'
-import { ActionFailure } from '../vts/errors.ts'
 import { contentsOf } from './contents.ts'
 import { digestsOf } from './damage.ts'
 import { type PackageManifest, parseManifest, payloadPathOf } from './manifest.ts'
@@ -16,11 +16,11 @@ export interface PackageFile {
   readonly remoteSha256: string
   readonly origin: StoredPackage['origin']
   readonly editions: StoredPackage['editions']
-  /** What the catalogue promises; null for a package that the user has brought. */
+  /** What the catalogue says about the package. Null for a package that the user has imported. */
   readonly promised: { readonly packageId: string; readonly version: string } | null
 }
 
-/** Takes a package into the store. The earlier version stays until everything in this one has been checked. */
+/** Installs a package into the store. The earlier version stays until all files of the new one have been checked. */
 export async function installPackage(source: PackageFile): Promise<StoredPackage> {
   return withArchive(source.file, async archive => {
     const manifest = parseManifest(await archive.readText('manifest.json'))
@@ -29,15 +29,15 @@ export async function installPackage(source: PackageFile): Promise<StoredPackage
     const { sha256, remoteSha256, origin } = source
     const files = archive.files.filter(file => file.path === 'manifest.json' || file.path.startsWith('payload/'))
     return changeStore(async store => {
-      await requireRoom(store.root, sizeOf(files))
+      await requireStoreSpace(store.root, sizeOf(files))
       const unpacked = store.newFolder()
       return withUnfinished(unpacked, async () => {
         const digests = await unpack(archive, files, unpacked)
-        requireWhole(manifest, digests)
+        requireIntactFiles(manifest, digests)
         const earlier = store.find(packageId)
         const editions = [...new Set([...(earlier?.editions ?? []), ...source.editions])]
         const facts = { packageId, version, title, sha256, remoteSha256, origin, editions }
-        // Files that play just now cannot be exchanged, and need not be
+        // Windows can't replace files that are playing, and unchanged files needn't be replaced
         if (earlier && (await isUnchanged(store, earlier, digests))) return store.describe(facts)
         return store.put(unpacked, facts)
       })
@@ -45,14 +45,14 @@ export async function installPackage(source: PackageFile): Promise<StoredPackage
   })
 }
 
-/** Takes in a package that the user has chosen. `keepsNewer` refuses one that is older than what is installed. */
+/** Imports a package that the user has chosen. With `keepsNewer` it throws if a newer version is installed. */
 export async function importPackage(file: string, keepsNewer: boolean): Promise<StoredPackage> {
   if (keepsNewer) await refuseOlder(file)
   const source = { file, sha256: await sha256Of(file), remoteSha256: '', origin: 'import', editions: [] } as const
   return installPackage({ ...source, promised: null })
 }
 
-/** What a failure with the code `LIVE_PRESET_OLDER` tells. */
+/** Members of a failure with the code `LIVE_PRESET_OLDER`. */
 export interface OlderPackage {
   readonly packagePath: string
   readonly title: string
@@ -76,8 +76,8 @@ async function refuseOlder(packagePath: string): Promise<void> {
   )
 }
 
-/** Throws with the code by which the page offers another place. */
-export async function requireRoom(storageRoot: string, requiredBytes: number): Promise<void> {
+/** Throws if the disk is too full. With the failure's code, the page offers to choose another folder. */
+export async function requireStoreSpace(storageRoot: string, requiredBytes: number): Promise<void> {
   const free = await availableBytes(storageRoot)
   if (requiredBytes <= free) return
   throw new ActionFailure(
@@ -105,8 +105,8 @@ function isPromised(
   return manifest.packageId === packageId && (version === '' || manifest.version === version)
 }
 
-/** Every digest that the manifest gives must be the one of its file. */
-function requireWhole(manifest: PackageManifest, digests: Digests): void {
+/** Throws if a file's digest differs from the one in the manifest. */
+function requireIntactFiles(manifest: PackageManifest, digests: Digests): void {
   const isWhole = manifest.assets.every(asset =>
     digestsOf(asset).every(sha256 => sha256 === digests.get(payloadPathOf(asset).replaceAll('\\', '/'))),
   )

@@ -1,9 +1,9 @@
-import { readdir, readFile } from 'node:fs/promises'
 import path from 'node:path'
+import { entriesBelow, readIfThere } from '../../platform/files.ts'
 import { insidePackage, type PackageManifest, parseManifest } from './manifest.ts'
 import { folderOf, type PackageStore, type StoredPackage } from './store.ts'
 
-/** An installed package with what lies in it. */
+/** An installed package with its manifest and the names of its files. */
 export class InstalledPackage {
   readonly stored: StoredPackage
   readonly manifest: PackageManifest
@@ -17,23 +17,23 @@ export class InstalledPackage {
     this.#files = files
   }
 
-  /** Throws when its files are no longer there. */
+  /** Throws if the package's files are gone. */
   static async open(store: PackageStore, stored: StoredPackage): Promise<InstalledPackage> {
     const folder = folderOf(store, stored)
     const [manifest, entries] = await Promise.all([
-      readFile(path.join(folder, 'manifest.json'), 'utf8').then(parseManifest),
-      readdir(folder, { recursive: true, withFileTypes: true }),
+      readIfThere(path.join(folder, 'manifest.json')).then(parseManifest),
+      entriesBelow(folder),
     ])
     const files = entries.filter(entry => entry.isFile()).map(entry => path.join(entry.parentPath, entry.name))
     return new InstalledPackage(stored, folder, manifest, new Set(files))
   }
 
-  /** Whether a file of this name lies beside the manifest. */
+  /** Returns true if a file of this name is in the package's folder, beside the manifest. */
   has(name: string): boolean {
     return this.#files.has(path.join(this.folder, name))
   }
 
-  /** The full path of a file that the manifest names; undefined when the package does not bring it. */
+  /** Returns the full path of a file that the manifest names. Undefined if the package doesn't have the file. */
   resolve(relative: string): string | undefined {
     const file = insidePackage(this.folder, relative)
     return file && this.#files.has(file) ? file : undefined

@@ -2,7 +2,7 @@ import path from 'node:path'
 import { isSea } from 'node:sea'
 import * as v from 'valibot'
 import { availableBytes } from '../../platform/disk-space.ts'
-import { isInside } from '../../platform/files.ts'
+import { isDeleted, isInside, namesOnConnectedDisk, statIfThere } from '../../platform/files.ts'
 import { backendStateFolder } from '../../platform/folders.ts'
 import { listOf, text } from '../../shared/outside-records.ts'
 import { resourcesFolder } from '../runtime/program.ts'
@@ -10,37 +10,86 @@ import { readStateFile, writeStateFile } from '../state-file.ts'
 
 export interface StoragePlace {
   readonly storageRoot: string
-  /** Free on the disk of the store. */
+  /** Free bytes on the disk of the store. */
   readonly availableBytes: number
-  /** The store lies in the folder of a build that its developer may delete at any time. */
+  /** True if the store is in the folder of a development build, which can be deleted at any time. */
   readonly developmentBuildPath: boolean
+  /** True if the disk of the store is disconnected or can't be read. */
+  readonly isDisconnected: boolean
+  /**
+   * Earlier store folders whose disks were disconnected when the user chose another folder. Their packages are moved
+   * later.
+   */
+  readonly unmoved: readonly string[]
 }
 
 const stateFile = 'live-preset-store.json'
 
-const savedPlace = v.object({ storageRoot: text, earlier: listOf(v.string()) })
+const savedLocation = v.object({
+  storageRoot: text,
+  /** Earlier store folders that may still hold packages. They are deleted later. */
+  earlier: listOf(v.string()),
+  /** Earlier store folders whose packages are still to be moved, because their disks were disconnected. */
+  unmoved: listOf(v.string()),
+})
+type SavedLocation = v.InferOutput<typeof savedLocation>
 
-/** Where the packages lie. A drive that is just not there is no reason to begin anew elsewhere. */
+/** Returns the folder of the package store, even while its drive is disconnected. */
 export async function storeFolder(): Promise<string> {
-  const { storageRoot } = await readPlace()
+  const { storageRoot } = await readLocation()
   return path.isAbsolute(storageRoot) ? storageRoot : defaultFolder()
 }
 
-/** Folders that a move has left, but could not empty. */
-export async function earlierStoreFolders(): Promise<readonly string[]> {
-  return (await readPlace()).earlier
+/**
+ * Returns true while the disk of the folder is disconnected or locked, and false if the user has deleted the folder.
+ */
+export async function isOutOfReach(folder: string): Promise<boolean> {
+  try {
+    if (folder !== defaultFolder()) return (await statIfThere(folder)) === null && !(await isDeleted(folder))
+    // For a new user the folder above is missing, too. An earlier one may have replaced it by a link to another disk
+    await namesOnConnectedDisk(folder)
+    return false
+  } catch {
+    return true
+  }
 }
 
-/** `emptied` is an earlier folder in which nothing of ours is left. */
-export async function rememberStoreFolder(storageRoot: string, emptied = ''): Promise<void> {
-  const { earlier } = await readPlace()
-  const left = [...earlier, await storeFolder()].filter(folder => ![storageRoot, emptied].includes(folder))
-  await writeStateFile(stateFile, { storageRoot, earlier: [...new Set(left)] })
+export async function earlierStoreFolders(): Promise<Pick<SavedLocation, 'earlier' | 'unmoved'>> {
+  return readLocation()
 }
 
-async function readPlace(): Promise<v.InferOutput<typeof savedPlace>> {
-  const { success, output } = v.safeParse(savedPlace, await readStateFile(stateFile))
-  return success ? output : { storageRoot: '', earlier: [] }
+/** Saves the new store folder, and keeps the earlier one on record until it is empty. */
+export async function saveStoreFolder(storageRoot: string): Promise<void> {
+  const { earlier, unmoved } = await readLocation()
+  const before = await storeFolder()
+  const isDisconnected = await isOutOfReach(before)
+  await saveLocation({
+    storageRoot,
+    earlier: isDisconnected ? earlier : [...earlier, before],
+    unmoved: isDisconnected ? [...unmoved, before] : unmoved,
+  })
+}
+
+/** Records that all packages of an earlier store folder have been moved, so that the folder can be cleared. */
+export async function markAsMoved(folder: string): Promise<void> {
+  const { storageRoot, earlier, unmoved } = await readLocation()
+  await saveLocation({ storageRoot, earlier: [...earlier, folder], unmoved: unmoved.filter(other => other !== folder) })
+}
+
+/** Removes an earlier store folder from the record, once none of our packages is left in it. */
+export async function forgetStoreFolder(folder: string): Promise<void> {
+  const { storageRoot, earlier, unmoved } = await readLocation()
+  await saveLocation({ storageRoot, earlier: earlier.filter(other => other !== folder), unmoved })
+}
+
+async function saveLocation({ storageRoot, earlier, unmoved }: SavedLocation): Promise<void> {
+  const others = (folders: readonly string[]) => [...new Set(folders)].filter(folder => folder !== storageRoot)
+  await writeStateFile(stateFile, { storageRoot, earlier: others(earlier), unmoved: others(unmoved) })
+}
+
+async function readLocation(): Promise<SavedLocation> {
+  const { success, output } = v.safeParse(savedLocation, await readStateFile(stateFile))
+  return success ? output : { storageRoot: '', earlier: [], unmoved: [] }
 }
 
 function defaultFolder(): string {
@@ -49,10 +98,13 @@ function defaultFolder(): string {
 
 export async function describeStorage(): Promise<StoragePlace> {
   const storageRoot = await storeFolder()
+  const { unmoved } = await readLocation()
   return {
     storageRoot,
     availableBytes: await availableBytes(storageRoot),
     developmentBuildPath: isInDevelopmentBuild(storageRoot),
+    isDisconnected: await isOutOfReach(storageRoot),
+    unmoved,
   }
 }
 

@@ -1,10 +1,10 @@
 import path from 'node:path'
 import * as v from 'valibot'
 import { isPlainFileName } from '../../platform/files.ts'
-import { flag, isBoundless, listOf, optionalText, text } from '../../shared/outside-records.ts'
-import { ActionFailure } from '../vts/errors.ts'
+import { flag, isTooLarge, listOf, optionalText, text } from '../../shared/outside-records.ts'
+import { ActionFailure } from '../failures.ts'
 
-/** What stands in the `manifest.json` of a package. Members that nothing here reads are passed on as they are. */
+/** Schema of a package's `manifest.json`. Unknown members are kept, since the page passes them on. */
 
 const name = v.pipe(v.string(), v.trim(), v.minLength(1), v.maxLength(200))
 
@@ -19,7 +19,7 @@ const asset = v.looseObject({
   sha256: text,
 })
 
-/** Paths of pictures and films; a cover may also be the picture of an asset. */
+/** Paths of images and videos. `assetId` names an asset whose image is the cover. */
 const media = v.fallback(
   v.looseObject({
     image: optionalText,
@@ -62,10 +62,10 @@ export type PackagedPreset = v.InferOutput<typeof livePreset>
 
 export const packageManifest = manifest
 
-/** Throws an `ActionFailure` when this is no manifest of a package that we can read. */
+/** Throws an `ActionFailure` if the content isn't the manifest of a package that this launcher can read. */
 export function parseManifest(content: string | null): PackageManifest {
   const { success, output } = v.safeParse(v.pipe(v.string(), v.parseJson(), manifest), content ?? '')
-  if (success && isBoundless(output)) throw boundlessPackage()
+  if (success && isTooLarge(output)) throw oversizedPackage()
   if (success) return output
   throw new ActionFailure({
     zh: '这不是可用的直播预设包，或其内容已损坏',
@@ -74,7 +74,7 @@ export function parseManifest(content: string | null): PackageManifest {
   })
 }
 
-export function boundlessPackage(): ActionFailure {
+export function oversizedPackage(): ActionFailure {
   return new ActionFailure({
     zh: '直播预设包的内容多得不合常理，无法使用',
     en: 'The live-preset package holds more than anybody could use; it was not taken in',
@@ -82,12 +82,15 @@ export function boundlessPackage(): ActionFailure {
   })
 }
 
-/** Where an asset lies in its package; an empty text when it brings no file. */
+/** Returns the path of the asset's file in its package. Empty if the asset has no file. */
 export function payloadPathOf(asset: PackageAsset): string {
   return asset.payload.path || asset.payloadPath
 }
 
-/** The only way from a path in a manifest to a file: below `payload` of the package's folder, or null. */
+/**
+ * Returns the full path of a file that a manifest names. Null if the path leads out of the package's `payload` folder.
+ * Use no other way to get from a manifest's path to a file.
+ */
 export function insidePackage(folder: string, relative: string): string | null {
   const parts = relative.split(/[\\/]/)
   const isInPayload = parts.length > 1 && parts[0] === 'payload' && parts.every(isPlainFileName)

@@ -1,47 +1,90 @@
 import { cp } from 'node:fs/promises'
 import path from 'node:path'
-import { isInside, isSamePath } from '../../platform/files.ts'
+import { isInside, isMissing, isSamePath } from '../../platform/files.ts'
 import { type DigestedFile, digestOfAll } from '../content-digest.ts'
+import { ActionFailure } from '../failures.ts'
 import { withUnfinished } from '../unfinished.ts'
-import { ActionFailure } from '../vts/errors.ts'
 import { contentsOf } from './contents.ts'
-import { damagedPackage, requireRoom } from './install.ts'
-import { earlierStoreFolders, rememberStoreFolder } from './location.ts'
-import { type ChangingStore, changeStore, folderOf, openForChange, type StoredPackage } from './store.ts'
+import { damagedPackage, requireStoreSpace } from './install.ts'
+import {
+  earlierStoreFolders,
+  forgetStoreFolder,
+  isOutOfReach,
+  markAsMoved,
+  saveStoreFolder,
+  storeFolder,
+} from './location.ts'
+import {
+  type ChangingStore,
+  changeStore,
+  folderOf,
+  openForChange,
+  type PackageStore,
+  type StoredPackage,
+  withStoreLock,
+} from './store.ts'
 
 /**
- * Takes all packages to another folder. They are copied and compared first; only when all are there does the store
- * change its place, and only then do the old copies go. Packages of another store in the new folder stay known.
+ * Moves all packages to another folder. Copies and compares them first, then changes the store's folder, and deletes
+ * the old files last. Packages that are already in the new folder are kept. If the old folder's disk is disconnected,
+ * its packages are moved when the disk is back.
  */
 export async function moveStore(storageRoot: string): Promise<void> {
-  if (!path.isAbsolute(storageRoot)) throw unusable()
-  await changeStore(async from => {
-    if (isSamePath(from.root, storageRoot)) return
-    if (from.packages.some(stored => isInside(folderOf(from, stored), storageRoot))) throw unusable()
-    const to = await openForChange(storageRoot)
-    let required = 0
-    for (const stored of from.packages) for (const { size } of await filesOf(from, stored)) required += size
-    await requireRoom(storageRoot, required)
-    await copyAll(from, to)
-    await rememberStoreFolder(storageRoot)
-  })
-  await removeEarlierStores()
+  if (!path.isAbsolute(storageRoot)) throw unusableFolder()
+  if (await isOutOfReach(await storeFolder())) await withStoreLock(() => saveStoreFolder(storageRoot))
+  else {
+    await changeStore(async from => {
+      if (isSamePath(from.root, storageRoot)) return
+      if (from.packages.some(stored => isInside(folderOf(from, stored), storageRoot))) throw unusableFolder()
+      await copyAll(from, await openForChange(storageRoot))
+      await saveStoreFolder(storageRoot)
+    })
+  }
+  await clearEarlierStores()
 }
 
-/** Removes what a move has left behind. A file that is in use goes the next time. */
-export async function removeEarlierStores(): Promise<void> {
-  for (const root of await earlierStoreFolders()) {
-    await changeStore(async current => {
-      if (isSamePath(current.root, root)) return
-      const earlier = await openForChange(root)
-      for (const stored of earlier.packages) await earlier.remove(stored).catch(() => {})
-      await earlier.removeWhenEmpty()
-      if (earlier.packages.length === 0) await rememberStoreFolder(current.root, root)
-    })
+/**
+ * Moves packages from earlier folders whose disks are connected again, and deletes what earlier moves have left.
+ * Failures are tried again the next time.
+ */
+export async function clearEarlierStores(): Promise<void> {
+  await changeWithEach((await earlierStoreFolders()).unmoved, movePackages)
+  await changeWithEach((await earlierStoreFolders()).earlier, removeRemainingPackages)
+}
+
+async function changeWithEach(
+  folders: readonly string[],
+  act: (root: string, current: ChangingStore) => Promise<void>,
+): Promise<void> {
+  for (const root of folders) {
+    if (await isOutOfReach(root)) continue
+    // Ignore a full or disconnected disk: the next call tries again
+    await changeStore(current => act(root, current)).catch(() => {})
   }
 }
 
-async function copyAll(from: ChangingStore, to: ChangingStore): Promise<void> {
+async function removeRemainingPackages(root: string, current: ChangingStore): Promise<void> {
+  if (isSamePath(current.root, root)) return
+  const remaining = await openForChange(root)
+  for (const stored of remaining.packages) await remaining.remove(stored).catch(() => {})
+  await remaining.removeWhenEmpty()
+  if (remaining.packages.length === 0) await forgetStoreFolder(root)
+}
+
+/**
+ * Moves the packages of an earlier folder into the store. Keeps a package that was installed there in the meantime,
+ * since it is newer.
+ */
+async function movePackages(root: string, to: ChangingStore): Promise<void> {
+  const { packages } = await openForChange(root)
+  await copyAll({ root, packages: packages.filter(({ packageId }) => !to.find(packageId)) }, to)
+  await markAsMoved(root)
+}
+
+async function copyAll(from: PackageStore, to: ChangingStore): Promise<void> {
+  let required = 0
+  for (const stored of from.packages) for (const { size } of await filesOf(from, stored)) required += size
+  await requireStoreSpace(to.root, required)
   const before = to.packages
   try {
     for (const stored of from.packages) {
@@ -61,15 +104,17 @@ async function copyAll(from: ChangingStore, to: ChangingStore): Promise<void> {
   }
 }
 
-/** None for a package whose folder somebody has deleted. */
-function filesOf(store: ChangingStore, stored: StoredPackage): Promise<readonly DigestedFile[]> {
-  return contentsOf(folderOf(store, stored)).catch((error: NodeJS.ErrnoException) => {
-    if (error.code === 'ENOENT') return []
+/** Returns the files of a package, or none if the user has deleted its folder. */
+async function filesOf(store: PackageStore, stored: StoredPackage): Promise<readonly DigestedFile[]> {
+  try {
+    return await contentsOf(folderOf(store, stored))
+  } catch (error) {
+    if (isMissing(error) && !(await isOutOfReach(store.root))) return []
     throw error
-  })
+  }
 }
 
-function unusable(): ActionFailure {
+function unusableFolder(): ActionFailure {
   return new ActionFailure({
     zh: '该文件夹不能存放直播预设',
     en: 'This folder cannot hold the live presets',

@@ -9,7 +9,7 @@ import { readModel } from '../models/encrypted-models.ts'
 import { launcherHotkeyID } from '../vts/hotkey-marks.ts'
 import { installationAt } from '../vts/installation.ts'
 
-/** A package that a streamer makes, and what the VTube Studio of another one gets from it. */
+/** Tests that a package made by one streamer can be used in another streamer's VTube Studio. */
 
 const place = withServices()
 const run = (command: CommandName, record: object) =>
@@ -21,7 +21,7 @@ const manifest = {
   packageId: 'own',
   version: '1',
   title: 'Own',
-  livePresets: [{ livePresetId: 'own', workflowPath: 'payload/own.json', dependencies: ['red', 'blue'] }],
+  livePresets: [{ livePresetId: 'own', workflowPath: 'payload/own.json', dependencies: ['red', 'blue', 'green'] }],
 }
 
 async function filesAfterImport(packagePath: string): Promise<string[]> {
@@ -31,10 +31,12 @@ async function filesAfterImport(packagePath: string): Promise<string[]> {
 }
 
 test('two pictures of one name both arrive, and a missing one is told', async () => {
+  const { items } = installationAt(place.vts)
+  const inItems = (name: string) => newFile(path.join(path.relative(place.vts, items), name))
   const pictures = [
-    { assetId: 'red', payloadPath: 'payload/items/mug.png', sourcePath: newFile('red/mug.png') },
-    { assetId: 'blue', payloadPath: 'payload/items/MUG.png', sourcePath: newFile('blue/mug.png') },
-    { assetId: 'gone', payloadPath: 'payload/items/gone.png', sourcePath: path.join(place.vts, 'gone.png') },
+    { assetId: 'red', payloadPath: 'payload/items/mug.png', sourcePath: inItems('red/mug.png') },
+    { assetId: 'blue', payloadPath: 'payload/items/MUG.png', sourcePath: inItems('blue/mug.png') },
+    { assetId: 'gone', payloadPath: 'payload/items/gone.png', sourcePath: path.join(items, 'gone.png') },
   ]
   const outputPath = path.join(place.vts, 'own.zip')
   const exported = await run('official-package-export', {
@@ -45,7 +47,11 @@ test('two pictures of one name both arrive, and a missing one is told', async ()
   })
   expect(exported).toMatchObject({ assetCount: 2, skippedCount: 1, skippedAssets: [{ assetId: 'gone' }] })
   const contents = (await filesAfterImport(outputPath)).map(file => readFileSync(file, 'utf8'))
-  expect(contents).toEqual(['red/mug.png', 'blue/mug.png'])
+  expect(contents.map(content => path.relative(items, path.join(place.vts, content)))).toEqual([
+    path.join('red', 'mug.png'),
+    path.join('blue', 'mug.png'),
+  ])
+  place.installVts()
 })
 
 test('files of an item scene come from the store alone, and only to names of the launcher', async () => {
@@ -53,14 +59,16 @@ test('files of an item scene come from the store alone, and only to names of the
   const assets = [
     { assetId: 'red', domain: 'items', payloadPath: 'payload/mug.png' },
     { assetId: 'blue', domain: 'webCompositions', payloadPath: 'payload/page.zip' },
+    { assetId: 'green', domain: 'items', payloadPath: 'payload/other.png' },
   ]
   const files = {
     'manifest.json': strToU8(JSON.stringify({ ...manifest, assets })),
     'payload/mug.png': strToU8('mug'),
+    'payload/other.png': strToU8('another picture'),
     'payload/page.zip': zipSync({ 'site/index.html': strToU8('page') }),
   }
   writeFileSync(packagePath, zipSync(files))
-  const [mugFile, pageFile] = await filesAfterImport(packagePath)
+  const [mugFile, pageFile, otherFile] = await filesAfterImport(packagePath)
   const { items } = installationAt(place.vts)
   mkdirSync(items, { recursive: true })
   const mug = {
@@ -99,6 +107,14 @@ test('files of an item scene come from the store alone, and only to names of the
   expect(readFileSync(entryPath, 'utf8')).toBe('page')
   expect(path.relative(items, entryPath)).toMatch(/^TVR_SCENE_WEB.blue_/)
   expect(readFileSync(shared, 'utf8')).not.toBe('page')
+
+  // Another preset has its own image under the same name
+  const other = { ...mug, assetId: 'green', resolvedPayloadPath: otherFile }
+  for (const _use of [1, 2]) {
+    const { results: shown } = await run('cp-install-bundle-assets', { assets: [other, mug] })
+    const places = (shown as readonly { readonly targetPath: string }[]).map(({ targetPath }) => targetPath)
+    expect(places.map(place => readFileSync(place, 'utf8'))).toEqual(['another picture', 'mug'])
+  }
 })
 
 test('pages bring all their files along, but nothing that Windows would run or look into', async () => {
@@ -127,7 +143,7 @@ test('pages bring all their files along, but nothing that Windows would run or l
   expect(filesIn('payload/film.zip')).toEqual(['film.mov'])
   expect(filesIn('payload/site.zip')).toEqual(site)
 
-  // What somebody else has packed is looked at once more
+  // A package from another creator must have its pages checked again
   const archive = zipSync(Object.fromEntries([...site, ...harmful].map(name => [name, strToU8(name)])))
   const packagePath = path.join(place.vts, 'strange.zip')
   const assets = [{ assetId: 'blue', domain: 'webCompositions', payloadPath: 'payload/page.zip' }]
@@ -161,7 +177,23 @@ test('folders whose names differ only behind a dot stay apart', async () => {
   )
 })
 
-/** Its content is its name. */
+test('music that stands in a workflow arrives as a file, and what no launcher could import is no package', async () => {
+  const song = { assetId: 'red', domain: 'audio', payloadPath: 'payload/audio/red.dat' }
+  const dataUrl = `data:audio/x-wav;base64,${Buffer.from('do re mi').toString('base64')}`
+  const outputPath = path.join(place.vts, 'song.zip')
+  const workflows = [{ workflowPath: 'payload/own.json', workflow: { name: 'Own' } }]
+  const request = { outputPath, manifest: { ...manifest, assets: [song] }, workflows, assets: [{ ...song, dataUrl }] }
+  expect(await run('official-package-export', request)).toMatchObject({ assetCount: 1, skippedCount: 0 })
+  const [file = ''] = await filesAfterImport(outputPath)
+  expect([path.extname(file), readFileSync(file, 'utf8')]).toEqual(['.wav', 'do re mi'])
+
+  const endless = [{ workflowPath: 'payload/own.json', workflow: { steps: Array(20_000).fill({}) } }]
+  const refused = { ...request, workflows: endless, outputPath: path.join(place.vts, 'endless.zip') }
+  expect(await run('official-package-export', refused)).toMatchObject({ success: false })
+  expect(readdirSync(place.vts)).not.toContain('endless.zip')
+})
+
+/** Creates a file whose content is its own name. */
 function newFile(name: string): string {
   const file = path.join(place.vts, name)
   mkdirSync(path.dirname(file), { recursive: true })

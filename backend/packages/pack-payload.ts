@@ -1,124 +1,144 @@
 import { readdirSync } from 'node:fs'
-import { stat } from 'node:fs/promises'
 import path from 'node:path'
 import * as v from 'valibot'
-import { isInside, isPlainFileName, isSamePath } from '../../platform/files.ts'
-import { flag, listOf, text } from '../../shared/outside-records.ts'
-import { type NewArchive, type Packed, writeArchive } from '../archives/write-archive.ts'
-import { belongsToPage } from '../assets/file-kinds.ts'
+import { isInside } from '../../platform/files.ts'
+import { flag, text } from '../../shared/outside-records.ts'
+import { portableJson } from '../archives/portable-json.ts'
+import { type NewArchive, type PackedFile, writeArchive } from '../archives/write-archive.ts'
 import { type ProductData, writeEncryptedModel } from '../models/encrypted-models.ts'
 import { readPlainModels } from '../models/plain-models.ts'
-import { smallPicture } from '../models/small-picture.ts'
+import { smallImage } from '../models/small-image.ts'
 import { sealedPayload } from '../protected/sealed-payload.ts'
-import { type AssetSource, findAsset, listedAsset } from '../share/asset-source.ts'
-import { filesBelow, packAsset, readForOthers } from '../share/pack-asset.ts'
+import { type AssetToShare, findAsset, listedAsset } from '../share/asset-source.ts'
+import { embeddedMusic } from '../share/embedded-music.ts'
+import { isInstallable } from '../share/installable.ts'
+import { filesOfPage } from '../share/item-page.ts'
+import { packAsset, readShareableModel } from '../share/pack-asset.ts'
 import { withUnfinished } from '../unfinished.ts'
 import { type Installation, installationAt } from '../vts/installation.ts'
 import type { PackageAsset } from './manifest.ts'
 
-const composition = v.looseObject({
-  type: text,
-  entry: text,
-  contentManifest: v.fallback(v.looseObject({ files: listOf(v.looseObject({ relativePath: v.string() })) }), {
-    files: [],
-  }),
-})
+/** Names the file in a web item's folder that VTube Studio opens. */
+const composition = v.looseObject({ entry: text })
 
-/** What the page says about an asset that is to be packed. */
+/** The page's record of an asset to be packed. */
 export const exportRecord = v.looseObject({
   ...listedAsset.entries,
   assetId: v.string(),
   vtsRoot: text,
-  /** The payload is written from `data`. */
+  /** True if the asset has no file of its own: the launcher packs `data` as JSON. */
   allowGeneratedPayload: flag,
   data: v.optional(v.unknown()),
 })
 export type ExportRecord = Readonly<v.InferOutput<typeof exportRecord>>
 
-export interface PackedPayload extends Packed {
+export interface PackedPayload extends PackedFile {
   readonly path: string
   readonly isEncrypted: boolean
-  /** Files of a page that no launcher would unpack. */
+  /** Files of a web page that were left out, since launchers refuse to unpack them. */
   readonly harmful?: readonly string[]
 }
 
 /** Domains whose assets are settings, not files. */
 const settingsDomains = ['cameras', 'colorOverlay', 'expressions']
 
-/** Null when the asset is not on this computer. `aside` is a place for an archive that goes into the package. */
+/** What is packed for an asset: a JSON record, music from a workflow, or files on this computer. */
+export type PayloadSource =
+  | { readonly kind: 'content'; readonly content: Buffer; readonly extension: string }
+  | (AssetToShare & { readonly kind: 'files' | 'page' })
+
+/** Returns null if the asset isn't on this computer. Throws if the disk can't be read. */
+export async function findPayload({ domain }: PackageAsset, record: ExportRecord): Promise<PayloadSource | null> {
+  if (record.allowGeneratedPayload || settingsDomains.includes(domain)) {
+    return record.data ? { kind: 'content', content: Buffer.from(portableJson(record.data)), extension: '' } : null
+  }
+  const music = embeddedMusic(record)
+  if (music) return { kind: 'content', content: music.content, extension: path.extname(music.fileName) }
+  const installation = installationAt(record.vtsRoot)
+  if (domain === 'webCompositions') {
+    const page = await findPage(record, installation)
+    return page && { ...page, kind: 'page' }
+  }
+  const source = await findAsset(record, installation)
+  return source && (await isInstallable(record.domain, source)) ? { ...source, kind: 'files' } : null
+}
+
+/**
+ * Packs an asset and returns its path in the package. `temporaryFile` is a path for the archive that a folder is packed
+ * into first.
+ */
 export async function packPayload(
   archive: NewArchive,
-  asset: PackageAsset,
-  record: ExportRecord,
-  place: string,
-  aside: string,
-): Promise<PackedPayload | null> {
-  if (record.allowGeneratedPayload || settingsDomains.includes(asset.domain)) {
-    if (!record.data) return null
-    return { path: place, isEncrypted: false, ...archive.addText(place, JSON.stringify(record.data, null, 2)) }
+  source: PayloadSource,
+  { asset, record, pathInPackage, temporaryFile }: PackOptions,
+): Promise<PackedPayload> {
+  if (source.kind === 'content') {
+    const target = withExtension(pathInPackage, source.extension)
+    return { path: target, isEncrypted: false, ...archive.addContent(target, source.content) }
   }
-  const installation = installationAt(record.vtsRoot)
-  const source = isSceneFile(record) ? await findSceneFile(record, installation) : await findAsset(record, installation)
-  if (!source) return null
   const { isFolder, isSealed } = source
   const seals = asset.payload.encrypted && !isSealed
-  const add = async (file: string, ending: string): Promise<PackedPayload> => {
-    const target = withEnding(place, ending)
+  const add = async (file: string, extension: string): Promise<PackedPayload> => {
+    const target = withExtension(pathInPackage, extension)
     const packed =
-      seals && ending !== '.dat'
-        ? archive.addPieces(target, sealedPayload(file, isFolder))
+      seals && extension !== '.dat'
+        ? archive.addChunks(target, sealedPayload(file, isFolder))
         : archive.addFile(target, file)
     return { path: target, isEncrypted: seals || isSealed, ...(await packed) }
   }
-  if (!isFolder) return add(source.path, path.extname(place))
-  return withUnfinished(aside, async () => {
+  if (!isFolder && source.kind === 'files') return add(source.path, path.extname(pathInPackage))
+  return withUnfinished(temporaryFile, async () => {
     if (seals && asset.domain === 'models') {
-      await writeEncryptedModel(source.path, productOf(source.path), aside, readForOthers)
-      return add(aside, '.dat')
+      await writeEncryptedModel(source.path, productOf(source.path), temporaryFile, readShareableModel)
+      return add(temporaryFile, '.dat')
     }
-    const harmful = await writeArchive(aside, async folder => {
-      if (asset.domain === 'webCompositions') return packPage(folder, source.path, record, installation)
+    const harmful = await writeArchive(temporaryFile, async folder => {
+      if (source.kind === 'page') return packPage(folder, source.path, record)
       await packAsset(folder, source, path.basename(source.path), () => {})
       return []
     })
-    return { ...(await add(aside, '.zip')), harmful }
+    return { ...(await add(temporaryFile, '.zip')), harmful }
   })
 }
 
-function isSceneFile({ domain, data }: ExportRecord): boolean {
-  return domain === 'webCompositions' || v.parse(composition, data ?? {}).type === 'itemSceneBinding'
+export interface PackOptions {
+  readonly asset: PackageAsset
+  readonly record: ExportRecord
+  /** Path in the package. */
+  readonly pathInPackage: string
+  readonly temporaryFile: string
 }
 
-/** Saved scenes show files among VTube Studio's items, and no others. */
-async function findSceneFile({ sourcePath }: ExportRecord, { items }: Installation): Promise<AssetSource | null> {
-  const entry = isInside(items, sourcePath) ? await stat(sourcePath).catch(() => null) : null
-  return entry && { path: sourcePath, isFolder: entry.isDirectory(), isSealed: false }
+/** Finds the page of a web item. The item's record names its folder among VTube Studio's items, and the file in it. */
+async function findPage(record: ExportRecord, installation: Installation): Promise<AssetToShare | null> {
+  const { entry } = v.parse(composition, record.data ?? {})
+  const page = path.join(record.sourcePath, ...entry.split('/'))
+  const source = await findAsset({ ...record, domain: 'items', sourcePath: page, fileName: '' }, installation)
+  return source && !source.isFolder && !source.isSealed ? source : null
 }
 
-/** A page that lies among the items takes only its own files along. Gives those that stay out. */
-async function packPage(
-  archive: NewArchive,
-  folder: string,
-  { data }: ExportRecord,
-  { items }: Installation,
-): Promise<readonly string[]> {
-  const { entry, contentManifest } = v.parse(composition, data ?? {})
-  const listed = contentManifest.files.map(({ relativePath }) => relativePath)
-  // A film of gigabytes may not have been looked at yet, and what a package has brought has a folder of its own
-  const files = listed.length > 0 ? listed : isSamePath(folder, items) ? [entry] : await filesBelow(folder)
-  const belongs = (file: string) => file.split('/').every(isPlainFileName) && belongsToPage(file)
-  for (const file of files.filter(belongs)) await archive.addFile(file, path.join(folder, file))
-  return files.filter(file => !belongs(file))
+/**
+ * Packs the page of a web item with its files, if they are in the item's folder. Returns the files that were left out.
+ */
+async function packPage(archive: NewArchive, page: string, record: ExportRecord): Promise<readonly string[]> {
+  const { folder, files, harmful, hidden } = await filesOfPage(page, installationAt(record.vtsRoot))
+  const ownFiles = files.map(name => path.join(folder, name)).filter(file => isInside(record.sourcePath, file))
+  for (const file of ownFiles) {
+    await archive.addFile(path.relative(record.sourcePath, file).split(path.sep).join('/'), file)
+  }
+  return [...harmful, ...hidden]
 }
 
 function productOf(folder: string): ProductData {
   const [model] = readPlainModels(folder, readdirSync(folder))
   const name = model?.entry.model_name ?? path.basename(folder)
-  const icon = model?.icon ? smallPicture(model.icon) : null
+  const icon = model?.icon ? smallImage(model.icon) : null
   return { product_name: name, model_name: name, author: '', is_free: false, icon: icon ?? '' }
 }
 
-/** What follows a dot in the name of a folder may be all that tells it from another. */
-function withEnding(place: string, ending: string): string {
-  return place.endsWith(ending) ? place : place.replace(/\.dat$/, '') + ending
+/**
+ * Appends the extension instead of replacing what follows a dot: in folder names, this part can be all that differs.
+ */
+function withExtension(pathInPackage: string, extension: string): string {
+  return pathInPackage.endsWith(extension) ? pathInPackage : pathInPackage.replace(/\.dat$/, '') + extension
 }

@@ -1,12 +1,12 @@
-import { stat } from 'node:fs/promises'
 import path from 'node:path'
-import { isPictureOrVideo } from '../../shared/media-files.ts'
+import { statIfReadable } from '../../platform/files.ts'
+import { isImageOrVideo } from '../../shared/media-files.ts'
 import type { NewArchive } from '../archives/write-archive.ts'
 import type { PackagedPreset } from './manifest.ts'
 
-/** Pictures and films that the author has chosen for the cards of the presets, by their paths on his computer. */
+/** Packs the images and videos that the author has chosen for the presets' cards. */
 export class PackageMedia {
-  /** Files that are gone, or that no card can show. */
+  /** Chosen files that are missing or have an unsupported format. */
   readonly missing: string[] = []
   readonly #archive: NewArchive
   readonly #packed = new Map<string, string>()
@@ -15,34 +15,34 @@ export class PackageMedia {
     this.#archive = archive
   }
 
-  /** The preset with paths inside the package. */
-  async take(preset: PackagedPreset): Promise<PackagedPreset> {
+  /** Packs the preset's media, and returns the preset with their paths in the package. */
+  async packPreset(preset: PackagedPreset): Promise<PackagedPreset> {
     const notes = []
-    for (const note of preset.notes) notes.push({ ...note, media: await this.#takeAll(note.media) })
-    const [cover, preview] = [await this.#takeAll(preset.cover), await this.#takeAll(preset.preview)]
+    for (const note of preset.notes) notes.push({ ...note, media: await this.#packMedia(note.media) })
+    const [cover, preview] = [await this.#packMedia(preset.cover), await this.#packMedia(preset.preview)]
     return { ...preset, cover, preview, notes }
   }
 
-  async #takeAll(media: PackagedPreset['cover']): Promise<PackagedPreset['cover']> {
-    const taken = { ...media }
+  async #packMedia(media: PackagedPreset['cover']): Promise<PackagedPreset['cover']> {
+    const packed = { ...media }
     for (const member of ['image', 'gif', 'video', 'path'] as const) {
       const file = media[member]
-      if (file && path.isAbsolute(file)) taken[member] = await this.#pack(file)
+      if (file && path.isAbsolute(file)) packed[member] = await this.#packFile(file)
     }
-    return taken
+    return packed
   }
 
-  async #pack(file: string): Promise<string | undefined> {
+  async #packFile(file: string): Promise<string | undefined> {
     const known = this.#packed.get(file)
     if (known) return known
-    const isUsable = isPictureOrVideo(file) && (await stat(file).catch(() => null))?.isFile()
+    const isUsable = isImageOrVideo(file) && (await statIfReadable(file))?.isFile()
     if (!isUsable) {
       if (!this.missing.includes(file)) this.missing.push(file)
       return undefined
     }
-    const place = `payload/media/${this.#packed.size}${path.extname(file).toLowerCase()}`
-    await this.#archive.addFile(place, file, () => {})
-    this.#packed.set(file, place)
-    return place
+    const pathInPackage = `payload/media/${this.#packed.size}${path.extname(file).toLowerCase()}`
+    await this.#archive.addFile(pathInPackage, file, () => {})
+    this.#packed.set(file, pathInPackage)
+    return pathInPackage
   }
 }

@@ -29,7 +29,7 @@ const download = (offer: object = {}) => run('official-remote-package-download',
 const installed = async () => (await run('official-package-list')).packages as readonly StoredPackage[]
 const store = async () => String((await run('official-storage-info')).storageRoot)
 const everythingIn = (folder: string) => readdirSync(folder, { recursive: true }).map(String).sort()
-/** Apart from its index. */
+/** Returns the names of the packages' folders, without the index file. */
 const packagesIn = (root: string) => readdirSync(root).filter(name => !name.startsWith('live-preset-store.json'))
 
 test('a package of the catalogue is there with all its files, and its workflow can be read', async () => {
@@ -295,7 +295,7 @@ test('an edition takes nothing away that the other one still has', async () => {
   expect(await sync('cn', 'other')).toEqual([])
   expect(await sync('global', 'winter_lights')).toEqual(['tea_time'])
 
-  // Earlier versions have not noted down whose catalogue had it
+  // Indexes of earlier versions don't say which edition's catalogue had the package
   const index = path.join(await store(), 'live-preset-store.json')
   writeFileSync(index, readFileSync(index, 'utf8').replace(/,\s*"editions": \[[^\]]*\]/, ''))
   expect(await sync('cn', 'tea_time')).toEqual(['winter_lights'])

@@ -1,18 +1,22 @@
 import * as v from 'valibot'
-import { readIfThere } from '../../platform/files.ts'
-import { withoutMusicPlaces } from '../../shared/foreign-music.ts'
-import { isGif, isStillPicture, isVideo } from '../../shared/media-files.ts'
-import { isBoundless, text } from '../../shared/outside-records.ts'
+import { isMissing, readIfThere } from '../../platform/files.ts'
+import { withoutMusicPaths } from '../../shared/foreign-music.ts'
+import { isGif, isStillImage, isVideo } from '../../shared/media-files.ts'
+import { isTooLarge, text } from '../../shared/outside-records.ts'
 import type { UnknownRecord } from '../../shared/records.ts'
 import { errorText } from '../../shared/results.ts'
+import { isDiskError } from '../disk-errors.ts'
+import { ActionFailure, throwExplained } from '../failures.ts'
 import { parseForeignJson } from '../json-file.ts'
-import { ActionFailure } from '../vts/errors.ts'
-import { hasBlankFile, isDamaged, noteDamage } from './damage.ts'
+import { hasBlankFile, isDamaged, markDamaged } from './damage.ts'
 import { InstalledPackage } from './installed-package.ts'
-import { boundlessPackage, type PackageAsset, type PackagedPreset, payloadPathOf } from './manifest.ts'
+import { oversizedPackage, type PackageAsset, type PackagedPreset, payloadPathOf } from './manifest.ts'
 import { readStore, type StoredPackage } from './store.ts'
 
-/** What the page knows of the installed packages. Paths are full paths of files that are there, or left out. */
+/**
+ * The installed packages as the page gets them. Each path is a full path to an existing file; members for missing files
+ * are left out.
+ */
 export interface PresetList {
   readonly livePresets: readonly LivePresetSummary[]
   readonly packages: readonly PackageSummary[]
@@ -42,8 +46,13 @@ export interface LivePresetSummary extends UnknownRecord {
   readonly title: string
   readonly packageId: string
   readonly packageVersion: string
-  /** Its package has lost files: only another download of it helps. */
+  /** True if files of the package are missing. The user must download it again. */
   readonly isDamaged: boolean
+  /**
+   * True if the package can't be read for the moment, such as while a virus scanner locks it. Most other members are
+   * then empty.
+   */
+  readonly isHeld?: boolean
   readonly package: { readonly packageId: string; readonly version: string; readonly publisher: unknown }
   readonly publisher: unknown
   readonly folder: unknown
@@ -63,8 +72,10 @@ export async function listPresets(log: (text: string) => void): Promise<PresetLi
   const summaries = packages.flatMap(({ installed }) => installed ?? []).map(summaryOf)
   return {
     livePresets: packages.flatMap(({ stored, installed, isLost }) => {
-      if (isLost) return lostPreset(stored)
-      return installed?.manifest.livePresets.map(preset => describe(preset, installed)) ?? []
+      return (
+        installed?.manifest.livePresets.map(preset => presetSummary(preset, installed)) ??
+        placeholderPreset(stored, isLost)
+      )
     }),
     packages: summaries,
     assetRegistry: summaries.flatMap(({ assetRegistry }) => assetRegistry),
@@ -75,16 +86,28 @@ export interface CheckedPackage extends StoredPackage {
   readonly isDamaged?: true
 }
 
-/** For a comparison with the catalogue: a damaged package is as good as none. */
+/**
+ * Returns the installed packages for a comparison with the catalogue. Damaged packages are marked, to be downloaded
+ * again. A package that can't be read for the moment counts as intact.
+ */
 export async function checkPackages(log: (text: string) => void): Promise<readonly CheckedPackage[]> {
   const packages = await openPackages(log)
   return Promise.all(
     packages.map(async ({ stored, installed, isLost }) => {
-      const hasLost = isLost || (installed !== null && (isDamaged(installed) || (await hasBlankFile(installed))))
-      if (hasLost && installed) await noteDamage(installed.folder)
+      const hasLost = isLost || (installed !== null && (await hasLostFiles(installed, log)))
+      if (hasLost && installed) await markDamaged(installed.folder)
       return hasLost ? { ...stored, isDamaged: true } : stored
     }),
   )
+}
+
+async function hasLostFiles(installed: InstalledPackage, log: (text: string) => void): Promise<boolean> {
+  try {
+    return isDamaged(installed) || (await hasBlankFile(installed))
+  } catch (error) {
+    log(`[live presets] ${installed.stored.packageId}: ${errorText(error)}`)
+    return false
+  }
 }
 
 export interface PresetWorkflow {
@@ -94,11 +117,14 @@ export interface PresetWorkflow {
 
 export const presetRequest = v.object({
   livePresetId: text,
-  /** Two packages may have a preset of one id, as when somebody publishes what he has changed. Empty: the first one. */
+  /**
+   * Which package to look in; empty for all. Two packages can have a preset with the same id, such as a changed and
+   * republished one.
+   */
   packageId: text,
 })
 
-/** Throws an `ActionFailure` when no package has the preset, or when its workflow cannot be read. */
+/** Throws an `ActionFailure` if no package has the preset, or if its workflow can't be read. */
 export async function readPresetWorkflow(
   { livePresetId, packageId }: v.InferOutput<typeof presetRequest>,
   log: (text: string) => void,
@@ -109,13 +135,14 @@ export async function readPresetWorkflow(
     if (!preset) continue
     const workflow = await readWorkflow(installed.resolve(preset.workflowPath))
     if (workflow === null) {
-      await noteDamage(installed.folder)
+      await markDamaged(installed.folder)
       throw damagedPreset()
     }
-    if (isBoundless(workflow)) throw boundlessPackage()
-    return { workflow: withoutMusicPlaces(workflow), livePreset: describe(preset, installed) }
+    if (isTooLarge(workflow)) throw oversizedPackage()
+    return { workflow: withoutMusicPaths(workflow), livePreset: presetSummary(preset, installed) }
   }
   if (packages.some(({ isLost }) => isLost)) throw damagedPreset()
+  for (const { error } of packages) if (error) throwExplained(error)
   throw new ActionFailure({
     zh: '找不到该直播预设，请重新同步官方包',
     en: 'This live preset is not there any more; synchronise the packages again',
@@ -131,7 +158,7 @@ export function damagedPreset(): ActionFailure {
   })
 }
 
-/** Null for what is no workflow any more. */
+/** Returns null if the file is missing or isn't JSON. */
 async function readWorkflow(file = ''): Promise<unknown> {
   const text = await readIfThere(file)
   try {
@@ -143,13 +170,18 @@ async function readWorkflow(file = ''): Promise<unknown> {
 
 interface OpenedPackage {
   readonly stored: StoredPackage
-  /** Null when not even the manifest can be read. */
+  /** Null if the manifest can't be read. */
   readonly installed: InstalledPackage | null
-  /** There is nothing left to be read, now or later. */
+  /** True if the package's files are gone or damaged for good. */
   readonly isLost: boolean
+  /** Error of the disk, if the package can't be read for the moment. */
+  readonly error?: unknown
 }
 
-/** One package that somebody has damaged must not hide the others. */
+/**
+ * Opens all packages of the store. One that can't be opened is logged and returned without content, so that the page
+ * still shows the others.
+ */
 async function openPackages(log: (text: string) => void): Promise<readonly OpenedPackage[]> {
   const store = await readStore()
   return Promise.all(
@@ -158,15 +190,15 @@ async function openPackages(log: (text: string) => void): Promise<readonly Opene
         return { stored, installed: await InstalledPackage.open(store, stored), isLost: false }
       } catch (error) {
         log(`[live presets] ${stored.packageId}: ${errorText(error)}`)
-        const { code = '' } = error as NodeJS.ErrnoException
-        return { stored, installed: null, isLost: !['EACCES', 'EBUSY', 'EPERM'].includes(code) }
+        const isLost = !isDiskError(error) || isMissing(error)
+        return { stored, installed: null, isLost, ...(!isLost && { error }) }
       }
     }),
   )
 }
 
-/** Stands for all presets of a package that does not tell them any more. */
-function lostPreset({ packageId, version, title }: StoredPackage): LivePresetSummary {
+/** Returns a single preset in place of those of a package that can't be read. */
+function placeholderPreset({ packageId, version, title }: StoredPackage, isLost: boolean): LivePresetSummary {
   return {
     livePresetId: packageId,
     title: title || packageId,
@@ -178,7 +210,8 @@ function lostPreset({ packageId, version, title }: StoredPackage): LivePresetSum
     dependencyAssets: [],
     resolvedPreview: {},
     resolvedCover: {},
-    isDamaged: true,
+    isDamaged: isLost,
+    isHeld: !isLost,
   }
 }
 
@@ -189,7 +222,10 @@ function summaryOf(installed: InstalledPackage): PackageSummary {
   return { ...described, assets: entries, assetRegistry: entries }
 }
 
-/** What a package claims about this computer is not passed on, nor the registry in which it would claim the same. */
+/**
+ * Copies the members that a package may set. It can't claim that its assets are installed, or name paths on this
+ * computer.
+ */
 function entryOf(asset: PackageAsset, installed: InstalledPackage): AssetRegistryEntry {
   const own = Object.entries(asset).filter(([member]) => !/^(resolved|install|assetRegistry)/.test(member))
   const resolvedPayloadPath = installed.resolve(payloadPathOf(asset))
@@ -201,7 +237,7 @@ function entryOf(asset: PackageAsset, installed: InstalledPackage): AssetRegistr
   }
 }
 
-function describe(preset: PackagedPreset, installed: InstalledPackage): LivePresetSummary {
+function presetSummary(preset: PackagedPreset, installed: InstalledPackage): LivePresetSummary {
   const { packageId, version, publisher, assets } = installed.manifest
   const { cover, preview, notes, folderName, dependencies } = preset
   const shown = mediaOf([preview.image, preview.gif, preview.video], installed)
@@ -233,12 +269,12 @@ function dependencyOf(asset: PackageAsset, installed: InstalledPackage): PresetD
   return { ...entry, resolvedPreview: { ...mediaOf([payloadPathOf(asset)], installed), ...(payload && { payload }) } }
 }
 
-/** Sorts pictures by how they are shown. Encrypted payloads cannot be shown at all. */
+/** Sorts media files by the way they are shown. Leaves out encrypted files, which can't be shown. */
 function mediaOf(paths: readonly (string | undefined)[], installed: InstalledPackage): Media {
   const encrypted = installed.manifest.assets.filter(({ payload }) => payload.encrypted).map(payloadPathOf)
   const visible = paths.filter(relative => relative !== undefined && !encrypted.includes(relative))
   const files = visible.flatMap(relative => installed.resolve(relative ?? '') ?? [])
-  const image = files.find(isStillPicture)
+  const image = files.find(isStillImage)
   const gif = files.find(isGif)
   const video = files.find(isVideo)
   return { ...(image && { image }), ...(gif && { gif }), ...(video && { video }) }

@@ -1,19 +1,26 @@
 import { randomBytes } from 'node:crypto'
-import { readdir, readFile, rmdir, stat } from 'node:fs/promises'
+import { rmdir } from 'node:fs/promises'
 import path from 'node:path'
 import * as v from 'valibot'
-import { isPlainFileName, removePatiently, renamePatiently } from '../../platform/files.ts'
+import {
+  isPlainFileName,
+  namesIn,
+  readIfThere,
+  removeWithRetry,
+  renameWithRetry,
+  statIfThere,
+} from '../../platform/files.ts'
 import { untilOnDisk } from '../../platform/on-disk.ts'
 import { listOf, text } from '../../shared/outside-records.ts'
-import { withClaim } from '../runtime/claim.ts'
+import { ActionFailure } from '../failures.ts'
+import { withLock } from '../runtime/runtime-lock.ts'
 import { readStateFile, writeStateFile } from '../state-file.ts'
-import { ActionFailure } from '../vts/errors.ts'
-import { storeFolder } from './location.ts'
-import { parseManifest } from './manifest.ts'
+import { isOutOfReach, storeFolder } from './location.ts'
+import { type PackageManifest, parseManifest } from './manifest.ts'
 
 /**
- * The store of live-preset packages: a folder for each package, and an index. Whatever the index does not name belongs
- * to somebody else and is never touched.
+ * The store of live-preset packages: one folder for each package, and an index. Folders that the index doesn't name are
+ * never changed.
  */
 
 const folderName = v.pipe(v.string(), v.check(isPlainFileName))
@@ -23,21 +30,23 @@ const storedPackage = v.object({
   version: text,
   title: text,
   folder: folderName,
-  /** Of the archive that it came in. */
+  /** Digest of the archive from which the package was installed. */
   sha256: text,
-  /** As the catalogue gave it; empty for a package that the user has brought. */
+  /** Digest from the catalogue. Empty for a package that the user has imported. */
   remoteSha256: text,
   origin: v.picklist(['download', 'import']),
-  /** Of the launcher, whose catalogues have it. Both editions share the store. */
+  /** Editions of the launcher whose catalogues have the package. All editions share the store. */
   editions: listOf(v.string()),
 })
 
 const storeIndex = v.object({
   schema: v.literal('live_preset_store'),
   packages: listOf(storedPackage),
-  /** A package that is just being exchanged. Its earlier version waits under another name until the new one is in place. */
+  /**
+   * Set while a package is being replaced. `aside` is the folder of the earlier version until the new one is in place.
+   */
   replacing: v.optional(v.object({ folder: folderName, aside: folderName })),
-  /** A new one that is just being put into its place. */
+  /** Set while a new package is being moved into its folder. */
   placing: v.optional(storedPackage),
 })
 
@@ -49,8 +58,9 @@ export interface PackageStore {
   readonly packages: readonly StoredPackage[]
 }
 
+/** Throws while the disk of the store is disconnected: the store would look empty. */
 export async function readStore(): Promise<PackageStore> {
-  const root = await storeFolder()
+  const root = await reachableRoot()
   const { packages, replacing } = await readIndex(root)
   return replacing ? changeStore(async changing => changing) : { root, packages }
 }
@@ -59,26 +69,45 @@ export function folderOf({ root }: Pick<PackageStore, 'root'>, { folder }: Store
   return path.join(root, folder)
 }
 
-/** Runs a change while no other process changes the store. */
+/** Changes the store while no other process can. */
 export function changeStore<Result>(change: (store: ChangingStore) => Promise<Result>): Promise<Result> {
-  return withClaim('live-preset-store', async () => change(await openForChange(await storeFolder())))
+  return withStoreLock(async () => change(await openForChange(await reachableRoot())))
 }
 
-/** Puts a store in order that a process was changing when it was ended. The caller holds the claim. */
+/** Runs a task while no other process can change the store, even if the store's folder changes. */
+export function withStoreLock<Result>(work: () => Promise<Result>): Promise<Result> {
+  return withLock('live-preset-store', work)
+}
+
+async function reachableRoot(): Promise<string> {
+  const root = await storeFolder()
+  if (!(await isOutOfReach(root))) return root
+  const text = {
+    zh: `找不到存放直播预设的文件夹，它所在的磁盘可能未连接。请连接磁盘，或选择其他文件夹: ${root}`,
+    en: `The folder of the live presets is out of reach. Connect its disk, or choose another folder: ${root}`,
+    ja: `ライブプリセットのフォルダーにアクセスできません。ディスクを接続するか、別のフォルダーを選択してください: ${root}`,
+  }
+  throw new ActionFailure(text, { code: 'LIVE_PRESET_STORE_AWAY' })
+}
+
+/**
+ * Opens the store for a change, and repairs it if a process was killed during its own change. The caller must hold the
+ * store's lock.
+ */
 export async function openForChange(root: string): Promise<ChangingStore> {
   const { packages: known, replacing, placing } = await readIndex(root)
   if (replacing) {
-    const [place, aside] = [path.join(root, replacing.folder), path.join(root, replacing.aside)]
+    const [folderPath, aside] = [path.join(root, replacing.folder), path.join(root, replacing.aside)]
     if (await exists(aside)) {
-      await removePatiently(place)
-      await renamePatiently(aside, place)
+      await removeWithRetry(folderPath)
+      await renameWithRetry(aside, folderPath)
     }
   }
   const hasArrived = placing && (await exists(path.join(root, placing.folder, 'manifest.json')))
   const packages = hasArrived ? [...known, placing] : known
   if (replacing || placing) await writeIndex(root, { packages })
-  const leftovers = (await readdir(root).catch(() => [])).filter(name => /^\.(new|old)-[0-9a-f]{12}$/.test(name))
-  for (const name of leftovers) await removePatiently(path.join(root, name)).catch(() => {})
+  const leftovers = (await namesIn(root)).filter(name => /^\.(new|old)-[0-9a-f]{12}$/.test(name))
+  for (const name of leftovers) await removeWithRetry(path.join(root, name)).catch(() => {})
   return new ChangingStore(root, packages)
 }
 
@@ -91,7 +120,10 @@ export class ChangingStore implements PackageStore {
     this.packages = packages
   }
 
-  /** A place on the store's own disk to unpack a package in. What is left there goes with the next change. */
+  /**
+   * Returns a path on the store's disk for unpacking a package. Files that are left there are deleted before the next
+   * change.
+   */
   newFolder(): string {
     return path.join(this.root, `.new-${randomBytes(6).toString('hex')}`)
   }
@@ -100,28 +132,28 @@ export class ChangingStore implements PackageStore {
     return this.packages.find(stored => stored.packageId === packageId)
   }
 
-  /** Takes an unpacked package in. The earlier version stays until this one is in its place. */
+  /** Moves an unpacked package into the store. The earlier version stays until the new one is in place. */
   async put(unpacked: string, facts: Omit<StoredPackage, 'folder'>): Promise<StoredPackage> {
     const earlier = this.find(facts.packageId)
     const stored = { ...facts, folder: earlier?.folder ?? (await this.#freeFolder(facts.packageId)) }
-    const place = path.join(this.root, stored.folder)
+    const folderPath = path.join(this.root, stored.folder)
     await untilOnDisk(unpacked)
-    const aside = earlier && (await exists(place)) ? await this.#setAside(earlier) : null
+    const aside = earlier && (await exists(folderPath)) ? await this.#moveAside(earlier) : null
     if (!earlier) await writeIndex(this.root, { packages: this.packages, placing: stored })
     try {
-      await renamePatiently(unpacked, place)
+      await renameWithRetry(unpacked, folderPath)
       await this.#save([...this.packages.filter(other => other !== earlier), stored])
     } catch (error) {
-      await removePatiently(place)
-      if (aside) await renamePatiently(aside, place)
+      await removeWithRetry(folderPath)
+      if (aside) await renameWithRetry(aside, folderPath)
       await this.#save(this.packages)
       throw error
     }
-    if (aside) await removePatiently(aside).catch(() => {})
+    if (aside) await removeWithRetry(aside).catch(() => {})
     return stored
   }
 
-  /** New facts about a package whose files stay as they are. */
+  /** Saves new facts about a package whose files stay unchanged. */
   async describe(facts: Omit<StoredPackage, 'folder'>): Promise<StoredPackage> {
     const earlier = this.find(facts.packageId)
     if (!earlier) throw new Error(`There is no package ${facts.packageId}`)
@@ -131,25 +163,25 @@ export class ChangingStore implements PackageStore {
   }
 
   async remove(stored: StoredPackage): Promise<void> {
-    const place = path.join(this.root, stored.folder)
-    const aside = (await exists(place)) ? await this.#setAside(stored) : null
+    const folderPath = path.join(this.root, stored.folder)
+    const aside = (await exists(folderPath)) ? await this.#moveAside(stored) : null
     await this.#save(this.packages.filter(other => other !== stored))
-    if (aside) await removePatiently(aside).catch(() => {})
+    if (aside) await removeWithRetry(aside).catch(() => {})
   }
 
-  /** The folder goes with the last package, unless somebody keeps other things there. */
+  /** Deletes the store's folder if it has no packages and no files of other programs. */
   async removeWhenEmpty(): Promise<void> {
     if (this.packages.length > 0) return
     await writeStateFile(indexFile(this.root), null)
-    await removePatiently(downloadsIn(this.root)).catch(() => {})
+    await removeWithRetry(downloadsIn(this.root)).catch(() => {})
     await rmdir(this.root).catch(() => {})
   }
 
-  async #setAside({ folder }: StoredPackage): Promise<string> {
+  async #moveAside({ folder }: StoredPackage): Promise<string> {
     const aside = `.old-${randomBytes(6).toString('hex')}`
     await writeIndex(this.root, { packages: this.packages, replacing: { folder, aside } })
     try {
-      await renamePatiently(path.join(this.root, folder), path.join(this.root, aside))
+      await renameWithRetry(path.join(this.root, folder), path.join(this.root, aside))
     } catch {
       await this.#save(this.packages)
       const text = {
@@ -170,16 +202,16 @@ export class ChangingStore implements PackageStore {
   async #freeFolder(packageId: string): Promise<string> {
     const wanted = packageId.replace(/[^\p{L}\p{N}_-]+/gu, '_').slice(0, 60)
     const stem = isPlainFileName(wanted) ? wanted : 'package'
-    const taken = new Set((await readdir(this.root).catch(() => [])).map(name => name.toLowerCase()))
+    const usedNames = new Set((await namesIn(this.root)).map(name => name.toLowerCase()))
     const known = new Set(this.packages.map(({ folder }) => folder.toLowerCase()))
     for (let number = 1; ; number += 1) {
       const name = number === 1 ? stem : `${stem}-${number}`
-      if (!taken.has(name.toLowerCase()) && !known.has(name.toLowerCase())) return name
+      if (!usedNames.has(name.toLowerCase()) && !known.has(name.toLowerCase())) return name
     }
   }
 }
 
-/** Packages on their way. */
+/** Returns the folder for unfinished downloads. */
 export function downloadsIn(root: string): string {
   return path.join(root, '.downloads')
 }
@@ -195,13 +227,14 @@ async function readIndex(root: string): Promise<StoreIndex> {
 
 const unknownSource = { sha256: '', remoteSha256: '', origin: 'import', editions: [] } as const
 
-/** What lies there although no index tells of it. Nobody knows any more where it came from, so nothing takes it away. */
+/**
+ * Finds the packages in a folder without an index. Their origin is unknown, so they count as imported, which keeps
+ * `prunePackages` from deleting them.
+ */
 async function packagesIn(root: string): Promise<readonly StoredPackage[]> {
   const found = new Map<string, StoredPackage>()
-  for (const folder of (await readdir(root).catch(() => [])).filter(name => isPlainFileName(name) && name[0] !== '.')) {
-    const manifest = await readFile(path.join(root, folder, 'manifest.json'), 'utf8')
-      .then(parseManifest)
-      .catch(() => null)
+  for (const folder of (await namesIn(root)).filter(name => isPlainFileName(name) && name[0] !== '.')) {
+    const manifest = manifestOf(await readIfThere(path.join(root, folder, 'manifest.json')))
     if (!manifest || found.has(manifest.packageId)) continue
     const { packageId, version, title } = manifest
     found.set(packageId, { packageId, version, title, folder, ...unknownSource })
@@ -209,13 +242,19 @@ async function packagesIn(root: string): Promise<readonly StoredPackage[]> {
   return [...found.values()]
 }
 
+/** Returns null if the folder isn't a package. */
+function manifestOf(content: string | null): PackageManifest | null {
+  try {
+    return parseManifest(content)
+  } catch {
+    return null
+  }
+}
+
 function writeIndex(root: string, index: Omit<StoreIndex, 'schema'>): Promise<void> {
   return writeStateFile(indexFile(root), { schema: 'live_preset_store', ...index })
 }
 
-function exists(place: string): Promise<boolean> {
-  return stat(place).then(
-    () => true,
-    () => false,
-  )
+async function exists(folderPath: string): Promise<boolean> {
+  return (await statIfThere(folderPath)) !== null
 }

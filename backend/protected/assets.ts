@@ -1,12 +1,11 @@
-import { readdir } from 'node:fs/promises'
 import path from 'node:path'
-import { insideFolder, removePatiently } from '../../platform/files.ts'
+import { insideFolder, namesIn, removeWithRetry } from '../../platform/files.ts'
 import { backendStateFolder } from '../../platform/folders.ts'
 import { fileStamp } from '../models/encrypted-models.ts'
 
 /**
- * Protected assets of packages: sealed on disk, each under the name by which VTube Studio knows it. VTube Studio sees them
- * while the runtime is up.
+ * Stores the protected assets of packages. Each is an encrypted file with the name that VTube Studio shows. VTube
+ * Studio can use them while the runtime is running.
  */
 
 export const protectedDomains = ['items', 'backgrounds', 'effects'] as const
@@ -16,7 +15,7 @@ export interface ProtectedAsset {
   readonly domain: ProtectedDomain
   readonly fileName: string
   readonly sealed: string
-  /** Changes with the content. */
+  /** Identifies the version of the encrypted file: it changes with the content. */
   readonly stamp: string
 }
 
@@ -26,29 +25,32 @@ export function isProtectedDomain(domain: string): domain is ProtectedDomain {
 
 export async function listProtectedAssets(): Promise<readonly ProtectedAsset[]> {
   const lists = protectedDomains.map(async domain => {
-    const names = await readdir(folderOf(domain)).catch(() => [])
-    const sealed = names.filter(name => name.endsWith(ending))
+    const names = await namesIn(folderOf(domain))
+    const sealed = names.filter(name => name.endsWith(extension))
     return Promise.all(
       sealed.map(async name => {
         const file = path.join(folderOf(domain), name)
-        return { domain, fileName: name.slice(0, -ending.length), sealed: file, stamp: await fileStamp(file) }
+        return { domain, fileName: name.slice(0, -extension.length), sealed: file, stamp: await fileStamp(file) }
       }),
     )
   })
   return (await Promise.all(lists)).flat()
 }
 
-/** Where the sealed asset of this name lies, whether there is one or not; null when the name is no plain file name. */
+/**
+ * Returns the path of the encrypted file for an asset, even if there is none yet. Null when `fileName` is no plain file
+ * name.
+ */
 export function sealedFileOf(domain: ProtectedDomain, fileName: string): string | null {
-  return insideFolder(folderOf(domain), fileName) && insideFolder(folderOf(domain), fileName + ending)
+  return insideFolder(folderOf(domain), fileName) && insideFolder(folderOf(domain), fileName + extension)
 }
 
-/** One that cannot be removed now comes back; that must not keep all others from VTube Studio. */
+/** Deletes an asset's encrypted file. If that fails, the asset appears again; all others still work. */
 export async function forgetProtectedAsset({ sealed }: ProtectedAsset): Promise<void> {
-  await removePatiently(sealed).catch(() => {})
+  await removeWithRetry(sealed).catch(() => {})
 }
 
-const ending = '.sealed'
+const extension = '.sealed'
 
 function folderOf(domain: ProtectedDomain): string {
   return path.join(backendStateFolder(), 'protected_assets', domain)

@@ -1,52 +1,60 @@
-import { mkdir, readdir, stat, utimes } from 'node:fs/promises'
+import { createHash } from 'node:crypto'
+import { mkdir, utimes } from 'node:fs/promises'
 import path from 'node:path'
-import { renamePatiently } from '../../platform/files.ts'
+import { namesOnConnectedDisk, renameWithRetry, statIfThere } from '../../platform/files.ts'
 import { untilOnDisk } from '../../platform/on-disk.ts'
-import { belongsToFigure } from '../assets/file-kinds.ts'
+import { isModelOrItemFile } from '../assets/file-kinds.ts'
 import { wrongKind } from '../assets/install.ts'
+import { ActionFailure } from '../failures.ts'
 import { sha256Of } from '../large-files.ts'
-import { ActionFailure } from '../vts/errors.ts'
 import type { Installation } from '../vts/installation.ts'
 import { listProtectedAssets, type ProtectedDomain, sealedFileOf } from './assets.ts'
-import { isSealedFolder, isWholePayload } from './sealed-payload.ts'
+import { haveSameContent, isSealedFolder, isWholePayload } from './sealed-payload.ts'
 
 export interface KeptAsset {
-  /** By which VTube Studio will know it. */
+  /** The name that VTube Studio shows. */
   readonly fileName: string
   readonly sealed: string
   readonly wasThere: boolean
 }
 
+interface WantedAsset {
+  readonly domain: ProtectedDomain
+  readonly fileName: string
+  /** The package that the asset comes with; empty for an asset that the user got on its own. */
+  readonly packageId: string
+}
+
 /**
- * Takes a sealed payload among the protected assets. A name that the user's own file has, or another protected asset,
- * is not taken; `mayReplace` says that the name belongs to this asset, so that what lies there is its earlier version.
+ * Stores an encrypted payload among the protected assets. If the user's own file or another protected asset has the
+ * name, the payload gets a second name, which the next version of the same package replaces.
  */
 export async function keepProtectedAsset(
   payload: string,
-  wanted: { readonly domain: ProtectedDomain; readonly fileName: string; readonly mayReplace: boolean },
+  { domain, fileName, packageId }: WantedAsset,
   installation: Installation,
 ): Promise<KeptAsset> {
-  const { domain, fileName, mayReplace } = wanted
-  if (!isSealedFolder(payload) && !belongsToFigure(fileName)) throw wrongKind()
+  if (!isSealedFolder(payload) && !isModelOrItemFile(fileName)) throw wrongKind()
   const digest = await sha256Of(payload)
   const known = (await listProtectedAssets()).filter(asset => asset.domain === domain)
-  const inFolder: readonly string[] = await readdir(installation[domain]).catch(() => [])
+  const inFolder = await namesOnConnectedDisk(installation[domain])
   const foreign = new Set(inFolder.filter(name => !known.some(asset => asset.fileName === name)).map(keyOf))
   const { name: stem, ext } = splitName(fileName)
-  for (const name of [fileName, `${stem}_${digest.slice(0, 8)}${ext}`]) {
+  const owner = packageId ? createHash('sha256').update(packageId).digest('hex') : digest
+  for (const name of [fileName, `${stem}_${owner.slice(0, 8)}${ext}`]) {
     const sealed = sealedFileOf(domain, name)
     if (!sealed || foreign.has(keyOf(name))) continue
-    const isThere = (await stat(sealed).catch(() => null)) !== null
-    if (isThere && (await sha256Of(sealed)) === digest) {
-      // As a new one: what the user has deleted in VTube Studio would be forgotten here
+    const isThere = (await statIfThere(sealed)) !== null
+    if (isThere && ((await sha256Of(sealed)) === digest || haveSameContent(sealed, payload))) {
+      // Renew the stamp of an asset that the user deleted in VTube Studio: `showProtectedAssets` would delete it again
       if (!inFolder.includes(name)) await utimes(sealed, new Date(), new Date())
       return { fileName: name, sealed, wasThere: true }
     }
-    if (isThere && !mayReplace && name === fileName) continue
+    if (isThere && name === fileName && isWholePayload(sealed)) continue
     if (!isWholePayload(payload)) throw damagedAsset(fileName)
     await mkdir(path.dirname(sealed), { recursive: true })
     await untilOnDisk(payload)
-    await renamePatiently(payload, sealed)
+    await renameWithRetry(payload, sealed)
     return { fileName: name, sealed, wasThere: false }
   }
   throw new ActionFailure({
@@ -69,7 +77,9 @@ function splitName(fileName: string): { readonly name: string; readonly ext: str
   return { name: fileName.slice(0, fileName.length - ext.length), ext }
 }
 
-/** VTube Studio knows backgrounds by their names without endings, and Windows tells no capitals. */
+/**
+ * Compares names as VTube Studio and Windows do: VTube Studio ignores the extension of a background, Windows the case.
+ */
 function keyOf(fileName: string): string {
   return splitName(fileName).name.toLowerCase()
 }

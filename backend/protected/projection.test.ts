@@ -1,4 +1,13 @@
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { afterAll, expect, test } from 'vitest'
@@ -12,7 +21,7 @@ const folder = mkdtempSync(path.join(os.tmpdir(), 'protected-assets-'))
 process.env.APPDATA = path.join(folder, 'data')
 afterAll(() => rmSync(folder, { recursive: true, force: true }))
 
-/** Without a drive the assets lie in the folder of VTube Studio as copies, as they do on most Windows computers. */
+/** Uses no virtual drive: the assets are copied into VTube Studio's folder, as on most Windows computers. */
 const runtime = { vtsFolder: folder, letter: 'O', mode: 'slow', session: 'first' } as RuntimeRecord
 const items = path.join(folder, 'VTube Studio_Data', 'StreamingAssets', 'Items')
 
@@ -71,4 +80,31 @@ test('an asset that was deleted in VTube Studio is forgotten, but none when VTub
   rmSync(path.join(folder, 'VTube Studio_Data'), { recursive: true })
   expect(await shown()).toEqual(expect.arrayContaining(['fan.png', 'tie.png']))
   expect(readFileSync(path.join(items, 'fan.png'), 'utf8')).toBe('a fan')
+})
+
+test('assets whose folder lies on a disk that is away are not forgotten, and the user is told once', async () => {
+  keep('bow.png', 'a bow')
+  keep('tie.png', 'a tie')
+  const shown = async () => (await showProtectedAssets(runtime)).map(({ fileName }) => fileName)
+  const before = await shown()
+  expect(before).toContain('bow.png')
+  takeWarnings()
+  renameSync(items, `${items} away`)
+  symlinkSync(path.join(folder, 'no such disk'), items)
+  await shown()
+  const { warning = '' } = takeWarnings()
+  expect(warning.split('\n')).toEqual([expect.stringMatching(/“.*bow\.png.*tie\.png.*”：现在无法打开“Items”/)])
+  rmSync(items)
+  renameSync(`${items} away`, items)
+  expect(await shown()).toEqual(before)
+})
+
+test('a folder that the user has replaced counts as new, not as emptied', async () => {
+  keep('belt.png', 'a belt')
+  const shown = async () => (await showProtectedAssets(runtime)).map(({ fileName }) => fileName)
+  expect(await shown()).toContain('belt.png')
+  renameSync(items, `${items} moved`)
+  mkdirSync(items)
+  expect(await shown()).toContain('belt.png')
+  expect(readFileSync(path.join(items, 'belt.png'), 'utf8')).toBe('a belt')
 })

@@ -1,110 +1,174 @@
-import { copyFile, lstat, mkdir, readlink, rm, symlink } from 'node:fs/promises'
+import { copyFile, mkdir, rm, symlink } from 'node:fs/promises'
 import path from 'node:path'
 import * as v from 'valibot'
 import { driveRoot } from '../../platform/drives.ts'
-import { isInside, removePatiently, renamePatiently, replaceFile } from '../../platform/files.ts'
+import {
+  isDeleted,
+  isInside,
+  linkTarget,
+  lstatIfReadable,
+  lstatIfThere,
+  removeWithRetry,
+  renameWithRetry,
+  replaceFile,
+  statIfReadable,
+} from '../../platform/files.ts'
 import { listOf } from '../../shared/outside-records.ts'
 import { unpackArchive } from '../archives/read-archive.ts'
-import { belongsToFigure } from '../assets/file-kinds.ts'
+import { isModelOrItemFile } from '../assets/file-kinds.ts'
 import { innerFolder } from '../assets/staging.ts'
-import { failedOne } from '../disk-faults.ts'
-import { readJsonFile } from '../json-file.ts'
+import { reasonTextOf, type Text } from '../failures.ts'
+import { readJsonFile, readJsonIfThere } from '../json-file.ts'
 import { fileStamp } from '../models/encrypted-models.ts'
-import { tellUser } from '../notices.ts'
-import { driveFolder, type RuntimeRecord, runtimeFolder } from '../runtime/record.ts'
+import { warnUser } from '../notices.ts'
+import { driveFolder, type RuntimeRecord, runtimeFolder, runtimesOf } from '../runtime/record.ts'
 import { installationAt } from '../vts/installation.ts'
-import { forgetProtectedAsset, listProtectedAssets, type ProtectedAsset, protectedDomains } from './assets.ts'
+import {
+  forgetProtectedAsset,
+  listProtectedAssets,
+  type ProtectedAsset,
+  type ProtectedDomain,
+  protectedDomains,
+} from './assets.ts'
 import { holdsPayload, isSealedFolder, unsealPayload } from './sealed-payload.ts'
 
-/** Shows VTube Studio the protected assets while the runtime is up, as links into the drive. */
+/** Shows VTube Studio the protected assets while the runtime is running, as links into the virtual drive. */
 
 const shownAsset = v.object({
   domain: v.picklist(protectedDomains),
   fileName: v.string(),
-  /** Of the sealed asset; empty from the moment when it is to be hidden. */
+  /** Stamp of the encrypted file; empty as soon as the asset is to be hidden. */
   stamp: v.string(),
-  /** Of the file in VTube Studio's folder where that is no link; else empty. */
+  /** Stamp of the copy in VTube Studio's folder; empty when a link is there. */
   copy: v.string(),
+  /** Identifies the folder that showed the asset. Versions up to 2.5 stored none. */
+  folderId: v.optional(v.string(), ''),
 })
 type ShownAsset = Readonly<v.InferOutput<typeof shownAsset>>
 
-/** Gives the assets that VTube Studio can use now. One that the user has deleted there meanwhile is forgotten. */
+/** Returns the assets that VTube Studio can use now. Deletes those that the user has deleted in its folders. */
 export async function showProtectedAssets(runtime: RuntimeRecord): Promise<readonly ProtectedAsset[]> {
   const before = (await readShown(runtime)).filter(({ stamp }) => stamp !== '')
-  // without its folder, VTube Studio was removed or moved, and the user has deleted nothing
-  const folders = installationAt(runtime.vtsFolder)
-  const isThereFor = await Promise.all(protectedDomains.map(domain => exists(folders[domain])))
-  const present = protectedDomains.filter((_, index) => isThereFor[index])
+  // Check first: showing an asset creates a missing folder, and all other assets in it would pass for deleted
+  const areDeleted = await Promise.all(before.map(shown => isGone(shownPathOf(runtime, shown), shown)))
+  const deleted = new Set(before.filter((_, index) => areDeleted[index]))
   const visible: { readonly asset: ProtectedAsset; readonly shown: ShownAsset }[] = []
+  const unusable: UnusableAsset[] = []
   for (const asset of await listProtectedAssets()) {
-    const { domain, fileName, stamp } = asset
-    const earlier = before.find(known => known.domain === domain && known.fileName === fileName)
-    const place = placeOf(runtime, asset)
-    const isThere = await exists(place)
-    const isUpToDate = earlier?.stamp === stamp
-    if (isUpToDate && isThere) visible.push({ asset, shown: earlier })
-    else if (isUpToDate && present.includes(domain)) await forgetProtectedAsset(asset)
-    // a file of the user's own stays
-    else if (!isThere || earlier || (await isLeftBehind(place, asset, runtime))) {
-      const shown = (await tryToShow(runtime, asset, place)) ?? earlier
-      if (shown) visible.push({ asset, shown })
+    const { domain, fileName } = asset
+    const earlier = before.find(known => known.domain === domain && known.fileName === fileName) ?? null
+    if (earlier?.stamp === asset.stamp && deleted.has(earlier)) {
+      await forgetProtectedAsset(asset)
+      continue
     }
+    // A damaged or locked asset doesn't keep the others from VTube Studio
+    const shown = await updateShown(runtime, asset, earlier).catch(error => {
+      unusable.push({ fileName, reason: reasonTextOf(error) })
+      return earlier
+    })
+    if (shown) visible.push({ asset, shown })
   }
+  warnOfUnusable(unusable)
   const shown = visible.map(entry => entry.shown)
   if (shown.length > 0 || before.length > 0) await replaceFile(listFile(runtime), JSON.stringify(shown))
   return visible.map(entry => entry.asset)
 }
 
+/**
+ * Tells whether the user has deleted the file, and not replaced its whole folder, for example to move it to another disk.
+ * Lists the folder only when the file isn't found: it can hold thousands.
+ */
+async function isGone(shownPath: string, { folderId }: ShownAsset): Promise<boolean> {
+  if (await lstatIfReadable(shownPath)) return false
+  return (folderId === '' || folderId === (await folderIdOf(shownPath))) && isDeleted(shownPath)
+}
+
+async function folderIdOf(file: string): Promise<string> {
+  const folder = await statIfReadable(path.dirname(file))
+  return folder ? `${folder.dev} ${folder.ino}` : ''
+}
+
+/** Shows an asset unless its current version is shown already. Null when the user's own file has its name. */
+async function updateShown(
+  runtime: RuntimeRecord,
+  asset: ProtectedAsset,
+  earlier: ShownAsset | null,
+): Promise<ShownAsset | null> {
+  const { domain, fileName, stamp } = asset
+  const shownPath = shownPathOf(runtime, asset)
+  const isThere = (await lstatIfThere(shownPath)) !== null
+  if (isThere && earlier?.stamp === stamp) return { ...earlier, folderId: await folderIdOf(shownPath) }
+  const isUsersOwn = isThere && !earlier && !(await isLeftBehind(shownPath, asset, runtime))
+  if (isUsersOwn) return null
+  const copy = await show(runtime, asset, shownPath)
+  return { domain, fileName, stamp, copy, folderId: await folderIdOf(shownPath) }
+}
+
+interface UnusableAsset {
+  readonly fileName: string
+  readonly reason: Text
+}
+
+/** Warns the user, once for each reason: when a disk is not connected, hundreds of assets can be missing. */
+function warnOfUnusable(assets: readonly UnusableAsset[]): void {
+  for (const same of Map.groupBy(assets, ({ reason }) => reason.zh).values()) {
+    const { zh, en, ja } = (same[0] as UnusableAsset).reason
+    const names = same.map(({ fileName }) => fileName).join(', ')
+    warnUser({
+      zh: `VTube Studio 无法使用素材“${names}”：${zh}`,
+      en: `VTube Studio cannot use "${names}": ${en}`,
+      ja: `VTube Studio で「${names}」を使用できません: ${ja}`,
+    })
+  }
+}
+
+/**
+ * Removes the assets from VTube Studio's folders. A file that can't be removed now doesn't keep the runtime from
+ * stopping: the next `showProtectedAssets` recognises it by its content.
+ */
 export async function hideProtectedAssets(runtime: RuntimeRecord): Promise<void> {
   const all = await readShown(runtime)
-  // should this be ended in the middle, what is gone must not pass for deleted by the user
+  // If the process is ended half-way, the removed files must not pass for deleted by the user
   if (all.length > 0) await replaceFile(listFile(runtime), JSON.stringify(all.map(shown => ({ ...shown, stamp: '' }))))
-  for (const shown of all) {
-    const place = placeOf(runtime, shown)
-    const isOurs =
-      (await isLinkIntoDrive(place, runtime)) || (shown.copy !== '' && shown.copy === (await fileStamp(place)))
-    if (isOurs) await rm(place, { recursive: true, force: true }).catch(() => {})
-  }
+  for (const shown of all) await hide(runtime, shown).catch(() => {})
 }
 
-async function exists(place: string): Promise<boolean> {
-  return (await lstat(place).catch(() => null)) !== null
+/**
+ * Returns true if a file in VTube Studio's folder is the decrypted copy of a protected asset, even if the encrypted file
+ * is gone. Throws if that can't be read.
+ */
+export async function isDecryptedCopy(vtsFolder: string, domain: ProtectedDomain, fileName: string): Promise<boolean> {
+  const runtimes = await runtimesOf(vtsFolder)
+  const lists = await Promise.all(runtimes.map(runtime => readJsonIfThere(listFile(runtime))))
+  const shown = lists.flatMap(list => v.parse(listOf(shownAsset), list))
+  return shown.some(asset => asset.domain === domain && asset.fileName === fileName)
 }
 
-/** One that is damaged or in use must not keep everything else from VTube Studio. */
-async function tryToShow(runtime: RuntimeRecord, asset: ProtectedAsset, place: string): Promise<ShownAsset | null> {
-  const { domain, fileName, stamp } = asset
-  try {
-    return { domain, fileName, stamp, copy: await show(runtime, asset, place) }
-  } catch (error) {
-    const { error: zh = '', error_en: en = zh, error_ja: ja = zh } = failedOne(error)
-    tellUser({
-      zh: `VTube Studio 无法使用素材“${fileName}”：${zh}`,
-      en: `VTube Studio cannot use "${fileName}": ${en}`,
-      ja: `VTube Studio で「${fileName}」を使用できません: ${ja}`,
-    })
-    return null
-  }
+/** Removes an asset from VTube Studio's folder, unless the user has put a file of their own there. */
+async function hide(runtime: RuntimeRecord, shown: ShownAsset): Promise<void> {
+  const shownPath = shownPathOf(runtime, shown)
+  const isCopy = shown.copy !== '' && shown.copy === (await fileStamp(shownPath))
+  if (isCopy || (await isLinkIntoDrive(shownPath, runtime))) await rm(shownPath, { recursive: true, force: true })
 }
 
-/** Gives the stamp of a copy, or an empty text for a link. */
-async function show(runtime: RuntimeRecord, asset: ProtectedAsset, place: string): Promise<string> {
-  await mkdir(path.dirname(place), { recursive: true })
+/** Puts an asset into VTube Studio's folder. Returns the stamp of the copy; empty for a link. */
+async function show(runtime: RuntimeRecord, asset: ProtectedAsset, shownPath: string): Promise<string> {
+  await mkdir(path.dirname(shownPath), { recursive: true })
   if (runtime.mode === 'slow') {
-    await unsealTo(asset, place)
-    return fileStamp(place)
+    await unsealTo(asset, shownPath)
+    return fileStamp(shownPath)
   }
   const behindDrive = path.join(driveFolder(runtime), folderOnDrive, asset.domain, asset.fileName)
   await unsealTo(asset, behindDrive)
-  await removePatiently(place)
+  await removeWithRetry(shownPath)
   const onDrive = path.join(driveRoot(runtime.letter), folderOnDrive, asset.domain, asset.fileName)
   try {
-    await symlink(onDrive, place, isSealedFolder(asset.sealed) ? 'junction' : 'file')
+    await symlink(onDrive, shownPath, isSealedFolder(asset.sealed) ? 'junction' : 'file')
     return ''
   } catch {
-    // Windows lets not everybody make links to files
-    await copyWhole(behindDrive, place)
-    return fileStamp(place)
+    // Without administrator rights Windows may refuse links to files
+    await copyAtomically(behindDrive, shownPath)
+    return fileStamp(shownPath)
   }
 }
 
@@ -114,39 +178,39 @@ async function unsealTo({ sealed }: ProtectedAsset, target: string): Promise<voi
   try {
     await unsealPayload(sealed, aside)
     const isFolder = isSealedFolder(sealed)
-    if (isFolder) await unpackArchive(aside, unpacked, belongsToFigure)
-    await removePatiently(target)
-    await renamePatiently(isFolder ? await innerFolder(unpacked) : aside, target)
+    if (isFolder) await unpackArchive(aside, unpacked, isModelOrItemFile)
+    await removeWithRetry(target)
+    await renameWithRetry(isFolder ? await innerFolder(unpacked) : aside, target)
   } finally {
-    await removePatiently(aside)
-    await removePatiently(unpacked)
+    await removeWithRetry(aside)
+    await removeWithRetry(unpacked)
   }
 }
 
-async function copyWhole(file: string, target: string): Promise<void> {
+async function copyAtomically(file: string, target: string): Promise<void> {
   const aside = `${target}.unsealed`
   try {
     await copyFile(file, aside)
-    await renamePatiently(aside, target)
+    await renameWithRetry(aside, target)
   } finally {
-    await removePatiently(aside)
+    await removeWithRetry(aside)
   }
 }
 
-/** Whoever showed the asset there was ended before it was noted down. */
-async function isLeftBehind(place: string, { sealed }: ProtectedAsset, runtime: RuntimeRecord): Promise<boolean> {
-  return (await isLinkIntoDrive(place, runtime)) || holdsPayload(place, sealed)
+/** True when an earlier process showed the asset here but was ended before it recorded that. */
+async function isLeftBehind(shownPath: string, { sealed }: ProtectedAsset, runtime: RuntimeRecord): Promise<boolean> {
+  return (await isLinkIntoDrive(shownPath, runtime)) || holdsPayload(shownPath, sealed)
 }
 
-/** By this name the panel knows where a link leads. */
+/** `assetLocation` in `backend/vts` recognises links to protected assets by this name. */
 const folderOnDrive = 'protected_assets'
 
-async function isLinkIntoDrive(place: string, { letter }: RuntimeRecord): Promise<boolean> {
-  const target = await readlink(place).catch(() => null)
+async function isLinkIntoDrive(shownPath: string, { letter }: RuntimeRecord): Promise<boolean> {
+  const target = await linkTarget(shownPath)
   return target !== null && isInside(path.join(driveRoot(letter), folderOnDrive), target)
 }
 
-function placeOf({ vtsFolder }: RuntimeRecord, { domain, fileName }: Pick<ProtectedAsset, 'domain' | 'fileName'>) {
+function shownPathOf({ vtsFolder }: RuntimeRecord, { domain, fileName }: Pick<ProtectedAsset, 'domain' | 'fileName'>) {
   return path.join(installationAt(vtsFolder)[domain], fileName)
 }
 

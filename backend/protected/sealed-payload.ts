@@ -1,27 +1,31 @@
+import { createHash } from 'node:crypto'
 import { closeSync, createWriteStream, openSync, readSync } from 'node:fs'
 import path from 'node:path'
 import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import type { UnknownRecord } from '../../shared/records.ts'
-import { DamagedFile, readDescription, readEntries, type SealedEntry, sealPieces } from '../models/sealed-file.ts'
+import { DamagedFile, readDescription, readEntries, type SealedEntry, sealInChunks } from '../models/sealed-file.ts'
 
 /**
- * One file of any kind in the sealed form of the models, in pieces, so that it never stands in memory whole. A folder
- * travels as the archive of its files.
+ * Encrypts a file piece by piece, in the format of the model files, so that it never has to fit into memory. For a
+ * folder, pass the archive of its files.
  */
 export function* sealedPayload(file: string, isFolder: boolean): Generator<Buffer> {
-  yield* sealPieces({ payload: path.basename(file), isFolder }, piecesOf(file))
+  yield* sealInChunks({ payload: path.basename(file), isFolder }, chunksOf(file))
 }
 
-/** Throws `DamagedFile` when it is not whole; what was written until then is left to the caller. */
+/**
+ * Decrypts a payload into `target`. Throws `DamagedFile` when the payload is damaged; the caller then deletes what was
+ * written.
+ */
 export async function unsealPayload(sealed: string, target: string): Promise<void> {
   await pipeline(Readable.from(contentOf(sealed)), createWriteStream(target))
 }
 
-/** False for one that VTube Studio could never be shown. */
+/** False when the payload is damaged, so that VTube Studio can never show it. */
 export function isWholePayload(sealed: string): boolean {
   try {
-    for (const piece of contentOf(sealed)) void piece
+    for (const chunk of contentOf(sealed)) void chunk
     return isSealedPayload(sealed)
   } catch (error) {
     if (error instanceof DamagedFile) return false
@@ -29,19 +33,38 @@ export function isWholePayload(sealed: string): boolean {
   }
 }
 
-/** True when the file is exactly what was sealed. */
+/**
+ * Compares the decrypted content, since encrypting the same file twice gives different bytes. False when either is
+ * damaged.
+ */
+export function haveSameContent(one: string, other: string): boolean {
+  try {
+    return digestOfContent(one) === digestOfContent(other)
+  } catch (error) {
+    if (error instanceof DamagedFile) return false
+    throw error
+  }
+}
+
+function digestOfContent(sealed: string): string {
+  const hash = createHash('sha256')
+  for (const content of contentOf(sealed)) hash.update(content)
+  return hash.digest('hex')
+}
+
+/** True when `file` has exactly the content that was encrypted in `sealed`. */
 export function holdsPayload(file: string, sealed: string): boolean {
-  const pieces = piecesOf(file)
+  const chunks = chunksOf(file)
   try {
     for (const content of contentOf(sealed)) {
-      const piece = pieces.next().value?.content
-      if (!piece?.equals(content)) return false
+      const chunk = chunks.next().value?.content
+      if (!chunk?.equals(content)) return false
     }
-    return pieces.next().done === true
+    return chunks.next().done === true
   } catch {
     return false
   } finally {
-    pieces.return(undefined)
+    chunks.return(undefined)
   }
 }
 
@@ -61,14 +84,14 @@ function descriptionOf(file: string): UnknownRecord {
   }
 }
 
-function* piecesOf(file: string): Generator<SealedEntry> {
+function* chunksOf(file: string): Generator<SealedEntry> {
   const opened = openSync(file, 'r')
   try {
     for (;;) {
-      const piece = Buffer.allocUnsafe(1024 ** 2)
-      const length = readSync(opened, piece)
+      const chunk = Buffer.allocUnsafe(1024 ** 2)
+      const length = readSync(opened, chunk)
       if (length === 0) return
-      yield { path: 'payload', content: piece.subarray(0, length) }
+      yield { path: 'payload', content: chunk.subarray(0, length) }
     }
   } finally {
     closeSync(opened)

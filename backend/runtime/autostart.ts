@@ -1,24 +1,28 @@
-import { isInside } from '../../platform/files.ts'
-import { removeStartupEntry, writeStartupEntry } from '../../platform/startup-entry.ts'
+import path from 'node:path'
+import { isInside, statIfThere } from '../../platform/files.ts'
+import { removeEarlierEntries, removeStartupEntry, writeStartupEntry } from '../../platform/startup-entry.ts'
 import { isRecord, textOf } from '../../shared/records.ts'
 import { readStateFile, writeStateFile } from '../state-file.ts'
-import { ownProgram, resourcesFolder, startOf } from './program.ts'
+import { ownProgram, resourcesFolder, startParametersOf } from './program.ts'
 
 const entryName = 'QuorelModelRuntime'
 const stateFile = 'runtime-autostart.json'
 
-/** What the runtime needs when Windows starts it. Kept apart from the entry, whose text has a limit and is shown. */
+/**
+ * Settings for the start at sign-in. Kept in a file, since Windows limits the length of the autostart entry and shows
+ * it to the user.
+ */
 export interface Autostart {
   readonly vtsFolder: string
   readonly letter: string
   readonly plainTextures: boolean
-  /** The installation's backend program, by which its entry is told from another one's. */
+  /** Backend program of the installation that owns the autostart entry. */
   readonly program: string
 }
 
 export async function registerAutostart(settings: Omit<Autostart, 'program'>): Promise<void> {
   await writeStateFile(stateFile, { ...settings, program: ownProgram() } satisfies Autostart)
-  writeStartupEntry(entryName, { ...startOf('runtime-autostart'), folder: resourcesFolder() })
+  writeStartupEntry(entryName, { ...startParametersOf('runtime-autostart'), folder: resourcesFolder() })
 }
 
 export async function unregisterAutostart(): Promise<void> {
@@ -32,7 +36,22 @@ export async function readAutostart(): Promise<Autostart | null> {
   return stored as unknown as Autostart
 }
 
-/** An uninstaller names its own installation; entry and runtime of another one are not its business. */
-export function belongsTo(program: string, ownerRoot: string): boolean {
-  return ownerRoot === '' || isInside(ownerRoot, program)
+/** Removes autostart entries of earlier versions when the launcher is uninstalled. */
+export async function unregisterEarlierAutostarts(ownerRoot: string): Promise<void> {
+  await removeEarlierEntries(entryName, program => belongsTo(program, ownerRoot))
+}
+
+/**
+ * True when the program belongs to the installation in `ownerRoot`, so that its uninstaller may remove the program's
+ * autostart entry and runtime. Also true when the program no longer exists: its installation was moved.
+ */
+export async function belongsTo(program: string, ownerRoot: string): Promise<boolean> {
+  return ownerRoot === '' || isInside(ownerRoot, program) || isGone(program)
+}
+
+/** True when the file was deleted. False while its disk isn't connected, since no folder above it exists then. */
+async function isGone(file: string): Promise<boolean> {
+  if (await statIfThere(file)) return false
+  const folder = path.dirname(file)
+  return folder !== file && ((await statIfThere(folder)) !== null || isGone(folder))
 }

@@ -1,14 +1,15 @@
+import { type ActionFailure, failureWithCode } from '../failures.ts'
 import { type ProductData, readProduct, stemOf } from '../models/encrypted-models.ts'
 import { DamagedFile } from '../models/sealed-file.ts'
-import { fileInUse, RuntimeFailure } from './failures.ts'
+import { fileInUse } from './failures.ts'
 
-/** A model file that cannot be read or decrypted to its end. */
+/** A model file that can't be read or decrypted completely. */
 export interface DamagedModel {
   readonly path: string
   readonly name: string
-  /** Null when not even the readable part is whole. */
+  /** Null when the product data are damaged, too. */
   readonly product: ProductData | null
-  /** It may be whole: the system does not let us read it now. */
+  /** True when the system refuses to read the file, which may be undamaged. */
   readonly isInUse: boolean
 }
 
@@ -21,23 +22,26 @@ export function describeDamaged(file: string): DamagedModel {
   }
 }
 
-/** Ends the command when there are any. */
+/** Throws the failure for the user if there are damaged models. */
 export function throwDamaged(damaged: readonly DamagedModel[]): void {
-  const inUse = damaged.find(model => model.isInUse)
-  if (inUse) throw fileInUse(inUse.path)
+  const unreadable = damaged.find(model => model.isInUse)
+  if (unreadable) throw fileInUse(unreadable.path)
   if (damaged.some(({ product }) => product === null)) throw damagedFailure(damaged, 'DAT_CORRUPTED')
   if (damaged.length > 0) throw damagedFailure(damaged, 'DECRYPT_FAILED')
 }
 
-/** `full_decrypt_failed` marks files that tell what they are, so that the right replacement can be found. */
-export function damagedFailure(damaged: readonly DamagedModel[], code: string): RuntimeFailure {
+/**
+ * Describes damaged models for the user. Those with `full_decrypt_failed` have readable product data, so a replacement
+ * can be found.
+ */
+export function damagedFailure(damaged: readonly DamagedModel[], code: string): ActionFailure {
   const names = damaged.map(({ name }) => `${name}.dat`).join(', ')
   const text = {
     zh: `模型文件不完整或已损坏：${names}`,
     en: `Incomplete or damaged model files: ${names}`,
     ja: `モデルファイルが不完全か破損しています：${names}`,
   }
-  return new RuntimeFailure(code, text, {
+  return failureWithCode(code, text, {
     corrupted_files: damaged.map(({ path }) => path),
     repairable_dat_files: damaged.map(({ path, name, product }) => ({
       path,

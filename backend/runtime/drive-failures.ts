@@ -1,17 +1,20 @@
 import path from 'node:path'
-import { RuntimeFailure, type Text } from './failures.ts'
+import { type ActionFailure, failureWithCode, type Text } from '../failures.ts'
 import { resourcesFolder } from './program.ts'
 
-/** Why the models cannot be shown through the drive. The page offers to install or remove the driver for its reasons. */
-export function driveFailure(reason: string, letter: string): RuntimeFailure {
-  const { text, suggestion } = faults[reason] ?? startFailed
+/**
+ * Describes for the user why the virtual drive can't be used. For reasons that begin with `dokan_` the page offers to
+ * install or remove the driver.
+ */
+export function driveFailure(reason: string, letter: string): ActionFailure {
+  const { text, suggestion } = failureTexts[reason] ?? startFailed
   const withLetter = ({ zh, en, ja }: Text): Text => ({
     zh: `${letter}: ${zh}`,
     en: `${letter}: ${en}`,
     ja: `${letter}: ${ja}`,
   })
   const isDriver = reason.startsWith('dokan_')
-  return new RuntimeFailure(isDriver ? 'DOKAN_RUNTIME_NOT_READY' : 'VFS_START_FAILED', withLetter(text), {
+  return failureWithCode(isDriver ? 'DOKAN_RUNTIME_NOT_READY' : 'VFS_START_FAILED', withLetter(text), {
     reason,
     suggestion: suggestion.zh,
     suggestion_en: suggestion.en,
@@ -20,7 +23,7 @@ export function driveFailure(reason: string, letter: string): RuntimeFailure {
   })
 }
 
-interface Fault {
+interface FailureText {
   readonly text: Text
   readonly suggestion: Text
 }
@@ -31,12 +34,12 @@ const restart: Text = {
   ja: 'パソコンを再起動してから、もう一度お試しください。',
 }
 
-const startFailed: Fault = {
+const startFailed: FailureText = {
   text: { zh: '虚拟盘未能启动', en: 'the virtual drive did not start', ja: '仮想ドライブを起動できませんでした' },
   suggestion: restart,
 }
 
-const incompatible: Fault = {
+const incompatible: FailureText = {
   text: {
     zh: '虚拟盘驱动版本不兼容',
     en: 'the installed driver of the virtual drive does not fit',
@@ -49,7 +52,7 @@ const incompatible: Fault = {
   },
 }
 
-const faults: Readonly<Record<string, Fault>> = {
+const failureTexts: Readonly<Record<string, FailureText>> = {
   drive_letter_in_use: {
     text: {
       zh: '该盘符已被其他磁盘占用',

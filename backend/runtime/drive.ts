@@ -1,25 +1,25 @@
 import { mkdir, realpath } from 'node:fs/promises'
-import { driveExists, driveFault, mountedFolder, mountFolder, unmountFolder } from '../../platform/drives.ts'
-import { isInside, isSamePath } from '../../platform/files.ts'
+import { driveExists, driveProblem, mountedFolder, mountFolder, unmountFolder } from '../../platform/drives.ts'
+import { isInside, isSamePath, realpathIfThere } from '../../platform/files.ts'
 import { endProcess, identityOf, isRunning } from '../../platform/processes.ts'
 import { delay } from '../../shared/async/time-limit.ts'
-import { driveClaim, endHolder, isClaimed, tryClaim } from './claim.ts'
 import { driveFailure } from './drive-failures.ts'
 import { startDriveProgram } from './program.ts'
 import { driveFolder, type RuntimeRecord, runtimeFolder } from './record.ts'
+import { driveLock, endLockHolder, isLockHeld, tryLock } from './runtime-lock.ts'
 
 type Drive = Pick<RuntimeRecord, 'letter' | 'session'>
 
-/** True when the drive's own process runs and its files can be reached. */
+/** True when the drive's process runs and its files are reachable. */
 export async function isDriveUp(drive: Drive): Promise<boolean> {
-  return (await isClaimed(driveClaim(drive.letter))) && (await isMounted(drive))
+  return (await isLockHeld(driveLock(drive.letter))) && (await isMounted(drive))
 }
 
-/** Brings the letter up in a process of its own, which outlives this one. Throws a `RuntimeFailure`. */
+/** Starts the virtual drive in a process that outlives this one. Throws an `ActionFailure`. */
 export async function startDrive(drive: Drive): Promise<void> {
   const { letter, session } = drive
-  const fault = driveFault()
-  if (fault) throw driveFailure(fault, letter)
+  const reason = driveProblem()
+  if (reason) throw driveFailure(reason, letter)
   await mkdir(driveFolder(drive), { recursive: true })
   if ((await driveExists(letter)) && !(await isMounted(drive))) throw driveFailure('drive_letter_in_use', letter)
   const pid = await startDriveProgram('--mount', letter, '--session', session)
@@ -34,27 +34,30 @@ export async function startDrive(drive: Drive): Promise<void> {
 }
 
 export async function stopDrive(letter: string): Promise<void> {
-  await endHolder(driveClaim(letter))
+  await endLockHolder(driveLock(letter))
   await freeLetter(letter)
 }
 
-/** The life of the drive's process: it ends when somebody takes the letter or the files away. */
+/**
+ * Serves the virtual drive until another program takes its letter or its files are removed. Goes on when a check fails,
+ * since the models may be on air.
+ */
 export async function serveDrive(drive: Drive): Promise<void> {
-  const claim = await tryClaim(driveClaim(drive.letter))
-  if (!claim) return
+  const lock = await tryLock(driveLock(drive.letter))
+  if (!lock) return
   if (!(await isMounted(drive))) await mountFolder(drive.letter, await realpath(driveFolder(drive)))
-  while (await isMounted(drive)) await delay(1000)
+  while (await isMounted(drive).catch(() => true)) await delay(1000)
   await freeLetter(drive.letter)
 }
 
-/** A foreign drive on the letter stays. */
+/** Unmounts the virtual drive, but no other drive on its letter. */
 async function freeLetter(letter: string): Promise<void> {
-  const behind = await mountedFolder(letter)
-  const ours = await realpath(runtimeFolder(letter)).catch(() => runtimeFolder(letter))
-  if (behind === null || isInside(ours, behind)) await unmountFolder(letter)
+  const mounted = await mountedFolder(letter)
+  const launcherFolder = (await realpathIfThere(runtimeFolder(letter))) ?? runtimeFolder(letter)
+  if (mounted === null || isInside(launcherFolder, mounted)) await unmountFolder(letter)
 }
 
 async function isMounted(drive: Drive): Promise<boolean> {
-  const [behind, own] = await Promise.all([mountedFolder(drive.letter), realpath(driveFolder(drive)).catch(() => null)])
-  return behind !== null && own !== null && isSamePath(behind, own)
+  const [mounted, ownFolder] = await Promise.all([mountedFolder(drive.letter), realpathIfThere(driveFolder(drive))])
+  return mounted !== null && ownFolder !== null && isSamePath(mounted, ownFolder)
 }

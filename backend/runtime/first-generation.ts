@@ -1,19 +1,19 @@
-import { existsSync, readdirSync, rmSync } from 'node:fs'
+import { rmSync } from 'node:fs'
 import path from 'node:path'
+import { existsIfReadable, namesInSync } from '../../platform/files.ts'
 import { installationAt } from '../vts/installation.ts'
 
 /**
- * The previous launcher laid out its models as ordinary folders and marked each with this file; its settings lie in the
- * VTube Studio folder. VTube Studio would list those models beside ours.
+ * The first version of the launcher unpacked models into ordinary folders, each with this file in it. VTube Studio
+ * would list them beside those of this version.
  */
-const markFile = 'kestrow_model.json'
+const markerFile = 'kestrow_model.json'
 const settingsFile = 'kestrow_settings.json'
 
-/** Model folders that the previous launcher left. */
+/** Returns the model folders that the first version has left. Ignores a folder that can't be read. */
 export function findOldModels(vtsFolder: string): string[] {
   const { models } = installationAt(vtsFolder)
-  const names = existsSync(models) ? readdirSync(models) : []
-  return names.filter(name => existsSync(path.join(models, name, markFile)))
+  return namesInSync(models).filter(name => existsIfReadable(path.join(models, name, markerFile)))
 }
 
 export function removeOldModels(vtsFolder: string, names: readonly string[]): void {

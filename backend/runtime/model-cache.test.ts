@@ -9,20 +9,22 @@ import { takeWarnings } from '../notices.ts'
 import {
   backUpChanges,
   changedModels,
+  exchangeStates,
   fallbackOf,
+  findUndoableReset,
   forgetChanges,
   loadChanges,
-  restoreBefore,
   saveChanges,
   undoReset,
 } from './model-cache.ts'
 
 const home = mkdtempSync(path.join(os.tmpdir(), 'model-cache-'))
 const cache = path.join(home, 'TavrinLauncher', 'encrypted_cache')
+const backups = path.join(home, 'TavrinLauncher', 'recovery_backups')
 process.env.APPDATA = home
 afterAll(() => rmSync(home, { recursive: true }))
 beforeEach(() => {
-  rmSync(cache, { recursive: true, force: true })
+  for (const folder of [cache, backups]) rmSync(folder, { recursive: true, force: true })
   takeWarnings()
 })
 
@@ -31,16 +33,18 @@ test('keeps the state before the session, however often the session is saved', a
   await save('tuesday', 'green hair')
   await save('tuesday', 'red hair')
   expect(saved()).toBe('red hair')
-  expect(await restoreBefore('Mochi')).toBe(true)
+  expect(await exchangeStates('Mochi')).toBe(true)
   expect(saved()).toBe('blue hair')
-  expect(await restoreBefore('Mochi')).toBe(true)
+  expect(await exchangeStates('Mochi')).toBe(true)
   expect(saved()).toBe('red hair')
 })
 
-test('a model without an earlier state cannot go back', async () => {
+test('a model without an earlier state goes back to its model file, and forward again', async () => {
   await save('monday', 'blue hair')
-  expect(await restoreBefore('Mochi')).toBe(false)
-  expect(saved()).toBe('blue hair')
+  for (const look of [undefined, 'blue hair', undefined]) {
+    expect(await exchangeStates('Mochi')).toBe(look !== undefined)
+    expect(saved()).toBe(look)
+  }
   await forgetChanges('Mochi')
   expect(saved()).toBeUndefined()
   expect(await changedModels()).toEqual([])
@@ -59,12 +63,22 @@ test('a damaged cache gives way to the one before, and tells what can still be u
   expect(fallbackOf(['Mochi', 'Yuzu']).state).toBe('partial')
 })
 
+test('when the newest changes are gone, those before are used, and the user is told once', async () => {
+  await save('monday', 'blue hair')
+  await save('tuesday', 'red hair')
+  rmSync(path.join(cache, 'Mochi.cache'))
+  expect(saved()).toBe('blue hair')
+  expect(takeWarnings().warning_en).toMatch(/^Mochi: .* missing.* Those of \d{4}-/)
+  expect(saved()).toBe('blue hair')
+  expect(takeWarnings()).toEqual({})
+})
+
 test('a damaged cache does not take the place of the whole one before it', async () => {
   await save('monday', 'blue hair')
   await save('tuesday', 'red hair')
   truncateSync(path.join(cache, 'Mochi.cache'), 200)
   await save('wednesday', 'green hair')
-  expect(await restoreBefore('Mochi')).toBe(true)
+  expect(await exchangeStates('Mochi')).toBe(true)
   expect(saved()).toBe('blue hair')
 })
 
@@ -76,15 +90,31 @@ test('a backup holds the files as they are', async () => {
   expect(readdirSync(path.join(backup ?? '', 'encrypted_cache'))).toEqual(['Mochi.cache', 'Mochi.cache.bak'])
 })
 
-test('a reset can be undone, except for a model that was changed since', async () => {
-  await save('monday', 'blue hair')
-  await saveChanges('Yuzu', 'monday', [])
-  await backUpChanges('reset', ['Mochi', 'Yuzu'])
-  for (const model of ['Mochi', 'Yuzu']) await forgetChanges(model)
-  await saveChanges('Yuzu', 'tuesday', [])
-  expect(await undoReset()).toBe(1)
-  expect(saved()).toBe('blue hair')
-  expect(await undoReset()).toBe(0)
+test('a reset can be undone once, until a second session has saved changes', async () => {
+  const look = (model: string, session: string) =>
+    saveChanges(model, session, [{ path: 'look', content: Buffer.from(session) }])
+  const models = ['Mochi', 'Yuzu', 'Inky']
+  for (const model of models) await look(model, 'before')
+  await backUpChanges('reset', models)
+  for (const model of models) await forgetChanges(model)
+  for (const model of ['Yuzu', 'Inky']) await look(model, 'first since')
+  await look('Inky', 'second since')
+
+  expect(await undoLastReset(['Inky'])).toEqual([])
+  expect(await undoLastReset(models)).toEqual(['Mochi', 'Yuzu'])
+  expect(models.map(saved)).toEqual(['before', 'before', 'second since'])
+  expect(await undoLastReset(models)).toEqual([])
+  await exchangeStates('Yuzu')
+  expect(saved('Yuzu')).toBe('first since')
+})
+
+test('resets of several models are undone one after the other', async () => {
+  for (const model of ['Mochi', 'Yuzu']) {
+    await saveChanges(model, 'monday', [])
+    await backUpChanges('reset-model', [model])
+    await forgetChanges(model)
+  }
+  for (const expected of [['Yuzu'], ['Mochi'], []]) expect(await undoLastReset(['Mochi', 'Yuzu'])).toEqual(expected)
 })
 
 test('the last reset is the one that is undone, whatever the clock said before', async () => {
@@ -100,8 +130,9 @@ test('the last reset is the one that is undone, whatever the clock said before',
     await forgetChanges('Mochi')
   }
   clock.mockRestore()
-  expect(await undoReset()).toBe(1)
+  expect(await undoLastReset(['Mochi'])).toEqual(['Mochi'])
   expect(saved()).toBe('green hair')
+  expect(await undoLastReset(['Mochi'])).toEqual([])
 })
 
 test('what another version has saved stays as it is, and ours lies beside it', async () => {
@@ -112,12 +143,12 @@ test('what another version has saved stays as it is, and ours lies beside it', a
   expect(takeWarnings().warning_en).toMatch(/^Mochi: what another version .* stays/)
   await save('monday', 'blue hair')
   await save('tuesday', 'red hair')
-  expect(await restoreBefore('Mochi')).toBe(true)
+  expect(await exchangeStates('Mochi')).toBe(true)
   expect(saved()).toBe('blue hair')
   await backUpChanges('reset', await changedModels())
   for (const model of await changedModels()) await forgetChanges(model)
   expect(saved()).toBeUndefined()
-  expect(await undoReset()).toBe(1)
+  expect(await undoLastReset(['Mochi'])).toHaveLength(1)
   expect(saved()).toBe('blue hair')
   expect(readFileSync(theirs, 'utf8')).toBe('TVRMDL99 and all that it holds')
 })
@@ -136,7 +167,7 @@ test('a process that is ended while it saves leaves a whole state', async () => 
     child.kill('SIGKILL')
     await once(child, 'close')
     expect(saved()).toHaveLength(300_000)
-    expect(await restoreBefore('Mochi')).toBe(true)
+    expect(await exchangeStates('Mochi')).toBe(true)
   }
 })
 
@@ -144,6 +175,12 @@ function save(session: string, look: string) {
   return saveChanges('Mochi', session, [{ path: 'look', content: Buffer.from(look) }])
 }
 
-function saved(): string | undefined {
-  return loadChanges('Mochi')[0]?.content?.toString()
+function saved(model = 'Mochi'): string | undefined {
+  return loadChanges(model)[0]?.content?.toString()
+}
+
+async function undoLastReset(models: readonly string[]): Promise<readonly string[]> {
+  const reset = await findUndoableReset(models)
+  if (reset) await undoReset(reset)
+  return reset?.models ?? []
 }

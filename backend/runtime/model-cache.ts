@@ -1,62 +1,92 @@
-import { existsSync, readFileSync, renameSync, rmSync } from 'node:fs'
-import { copyFile, mkdir, readdir, rm } from 'node:fs/promises'
+import { readFileSync, renameSync, rmSync } from 'node:fs'
+import { copyFile, mkdir, rm } from 'node:fs/promises'
 import path from 'node:path'
-import { isTemporaryName, ownFileName, replaceFile } from '../../platform/files.ts'
+import {
+  isTemporaryName,
+  isThereSync,
+  keepAsSync,
+  namesIfReadable,
+  namesIn,
+  namesOnConnectedDisk,
+  ownFileName,
+  replaceFile,
+} from '../../platform/files.ts'
 import { backendStateFolder } from '../../platform/folders.ts'
 import { untilOnDisk } from '../../platform/on-disk.ts'
 import { textOf } from '../../shared/records.ts'
 import type { Text } from '../../shared/text.ts'
+import { reasonTextOf } from '../failures.ts'
 import {
   DamagedFile,
-  formMark,
-  isOfOtherForm,
+  formatSignature,
+  isOtherFormat,
   readDescription,
   readEntries,
   type SealedEntry,
   seal,
 } from '../models/sealed-file.ts'
-import { tellUser } from '../notices.ts'
+import { warnUser } from '../notices.ts'
 
 /**
- * What users changed in their encrypted models: files that differ from the model file, sealed in `<name>.cache`, and the
- * state before the last session in `<name>.cache.bak`. Each is whole in itself, so there is always one that can be used.
- * Where another version of the launcher has files of its own form, they stay, and ours get a name beside them.
+ * Stores the user's changes to encrypted models: `<name>.cache` holds the files that differ from the model file,
+ * `<name>.cache.bak` the state before the last session. Files of other launcher versions with another format are kept,
+ * and ours get another name.
  */
 
-/** What remains to start from when newer changes are lost. */
+/** State of the saved changes that are left after the newest ones were lost. */
 export interface FallbackCache {
-  readonly state: 'verified' | 'partial' | 'absent' | 'invalid'
+  readonly state: 'verified' | 'partial' | 'absent' | 'invalid' | 'unknown'
   readonly oldestSavedAt?: string
   readonly newestSavedAt?: string
 }
 
-/** Keeps the changes of a session. Later ones of the same session replace them, those of the session before stay. */
+/**
+ * Saves the changes of a session. Changes saved earlier in the same session are replaced; those of the session before
+ * are kept as `.bak`.
+ */
 export async function saveChanges(model: string, session: string, changes: readonly SealedEntry[]): Promise<void> {
   const file = cacheFile(model)
-  if (existsSync(file) && describe(file)?.session !== session) {
-    // a damaged state must not take the place of a whole one
-    if (readWhole(file)) await replaceFile(`${file}.bak`, readFileSync(file))
+  if (isThereSync(file) && describe(file)?.session !== session) {
+    // A damaged file must not replace an intact backup
+    if (readIfIntact(file)) await replaceFile(`${file}.bak`, readFileSync(file))
     else setAside(file)
   }
   await replaceFile(file, seal({ model, session, savedAt: new Date().toISOString() }, changes))
 }
 
 /**
- * The newest changes that can be read; none for a model that was never changed. A damaged state is set aside, and the
- * user is told from when the one is that takes its place.
+ * Returns the newest changes that can be read; an empty list if the model was never changed. Renames a damaged file,
+ * and tells the user which older state is used.
  */
 export function loadChanges(model: string): SealedEntry[] {
   const file = cacheFile(model)
-  const newest = readWhole(file)
+  const newest = readIfIntact(file)
   if (newest) return newest
-  const before = readWhole(`${file}.bak`)
-  if (existsSync(file)) {
-    const aside = setAside(file)
-    tellUser(newestChangesLost(model, before && describe(`${file}.bak`)?.savedAt, aside))
-  } else if (!before && file !== usualCacheFile(model)) {
-    tellUser(changesOfOtherVersion(model))
+  const before = readIfIntact(`${file}.bak`)
+  const isDamaged = isThereSync(file)
+  if (isDamaged || before) {
+    const aside = isDamaged ? setAside(file) : null
+    warnUser(newestChangesLost(model, before && describe(`${file}.bak`)?.savedAt, aside))
+    // These are the newest changes now, so the next start has nothing to tell
+    if (before) keepAsSync(`${file}.bak`, file)
+  } else if (file !== defaultCacheFile(model)) {
+    warnUser(changesOfOtherVersion(model))
   }
   return before ?? []
+}
+
+/** Tells the user when the disk with the saved changes is disconnected: `loadChanges` then finds none. */
+export async function warnIfDisconnected(): Promise<void> {
+  try {
+    await namesOnConnectedDisk(cacheFolder())
+  } catch (error) {
+    const { zh, en, ja } = reasonTextOf(error)
+    warnUser({
+      zh: `无法读取已保存的模型修改，加密模型从原始状态开始。${zh}`,
+      en: `The saved changes to encrypted models cannot be read, so the models start as they were delivered. ${en}`,
+      ja: `暗号化モデルの保存済みの変更を読み取れないため、モデルは元の状態から始まります。${ja}`,
+    })
+  }
 }
 
 function setAside(file: string): string {
@@ -66,11 +96,18 @@ function setAside(file: string): string {
   return aside
 }
 
-function newestChangesLost(model: string, savedAt: string | null | undefined, aside: string): Text {
+function newestChangesLost(model: string, savedAt: string | null | undefined, aside: string | null): Text {
   const time = savedAt?.slice(0, 16).replace('T', ' ')
   const [zh, en, ja] = time
     ? [`已改用 ${time} (UTC) 保存的修改`, `Those of ${time} (UTC) are used`, `${time} (UTC) の変更を使用します`]
     : ['模型恢复为原始状态', 'The model starts as it was delivered', 'モデルは元の状態から始まります']
+  if (aside === null) {
+    return {
+      zh: `${model}：最近保存的修改不见了，可能被杀毒软件移走。${zh}`,
+      en: `${model}: the newest saved changes are missing. A virus scanner may have moved them. ${en}`,
+      ja: `${model}：最新の変更データが見つかりません。ウイルス対策ソフトが移動した可能性があります。${ja}`,
+    }
+  }
   return {
     zh: `${model}：最近保存的修改已损坏。${zh}。损坏的文件保存为 ${aside}`,
     en: `${model}: the newest saved changes are damaged. ${en}. The damaged file is kept as ${aside}`,
@@ -86,56 +123,76 @@ function changesOfOtherVersion(model: string): Text {
   }
 }
 
+/**
+ * Finds out which saved changes are left. Doesn't throw, since the runtime is already released and the stop must not
+ * fail.
+ */
 export function fallbackOf(models: readonly string[]): FallbackCache {
-  const kept = models.map(cacheFile).filter(file => existsSync(file) || existsSync(`${file}.bak`))
-  if (kept.length === 0) return { state: 'absent' }
-  const usable = kept.flatMap(file => [file, `${file}.bak`].find(candidate => readWhole(candidate)) ?? [])
+  try {
+    return findFallback(models)
+  } catch {
+    return { state: 'unknown' }
+  }
+}
+
+function findFallback(models: readonly string[]): FallbackCache {
+  const changedFiles = models.filter(hasChanges).map(cacheFile)
+  if (changedFiles.length === 0) return { state: 'absent' }
+  const usable = changedFiles.flatMap(file => [file, `${file}.bak`].find(candidate => readIfIntact(candidate)) ?? [])
   const times = usable.map(file => describe(file)?.savedAt ?? '').sort()
-  const state = usable.length === kept.length ? 'verified' : usable.length > 0 ? 'partial' : 'invalid'
+  const state = usable.length === changedFiles.length ? 'verified' : usable.length > 0 ? 'partial' : 'invalid'
   return times.length > 0 ? { state, oldestSavedAt: times[0], newestSavedAt: times.at(-1) } : { state }
 }
 
-/** Puts the state before the last session in place of the newest; false when there is none that can be read. */
-export async function restoreBefore(model: string): Promise<boolean> {
+/**
+ * Swaps the newest changes with the state before the last session. Returns false when there is no such state: the model
+ * then starts from its model file. A second call swaps them back.
+ */
+export async function exchangeStates(model: string): Promise<boolean> {
   const file = cacheFile(model)
-  if (!readWhole(`${file}.bak`)) return false
-  const [newest, before] = [existsSync(file) ? readFileSync(file) : null, readFileSync(`${file}.bak`)]
+  const changesBefore = readIfIntact(`${file}.bak`)
+  const before = changesBefore ? readFileSync(`${file}.bak`) : seal({ model, session: '', savedAt: '' }, [])
+  const newest = isThereSync(file) ? readFileSync(file) : null
   await replaceFile(file, before)
   if (newest) await replaceFile(`${file}.bak`, newest)
-  else await rm(`${file}.bak`)
-  return true
+  else await rm(`${file}.bak`, { force: true })
+  return (changesBefore ?? []).length > 0
 }
 
-/** The model starts from its model file again. */
+/** Deletes a model's saved changes, so that it starts from its model file. */
 export async function forgetChanges(model: string): Promise<void> {
   await rm(`${cacheFile(model)}.bak`, { force: true })
   await rm(cacheFile(model), { force: true })
 }
 
-/** Removes what a process left behind that was ended while it saved. Nobody may be saving meanwhile. */
+/** Deletes temporary files of a process that was killed while it saved. Call this only while no other process saves. */
 export async function removeUnfinished(): Promise<void> {
-  const names = await readdir(cacheFolder()).catch(() => [])
+  const names = await namesIfReadable(cacheFolder())
   for (const name of names.filter(isTemporaryName)) await rm(path.join(cacheFolder(), name), { force: true })
 }
 
-/** All models with changes of their own, by the names of their files. */
+/** Returns the names of all models with saved changes. */
 export async function changedModels(): Promise<string[]> {
-  const names = await readdir(cacheFolder()).catch(() => [])
-  const ours = names.filter(name => isCacheFile.test(name) && !isOfOtherForm(path.join(cacheFolder(), name)))
+  const names = await namesOnConnectedDisk(cacheFolder())
+  const ours = names.filter(name => isCacheFile.test(name) && !isOtherFormat(path.join(cacheFolder(), name)))
   return [...new Set(ours.map(modelIn))]
 }
 const isCacheFile = /.\.cache(\.bak)?$/
 
 export function hasChanges(model: string): boolean {
   const file = cacheFile(model)
-  return existsSync(file) || existsSync(`${file}.bak`)
+  return isThereSync(file) || isThereSync(`${file}.bak`)
 }
 
-/** Copies the cache files of these models, as sealed as they are; null when there are none. */
+/**
+ * Backs up the saved changes of these models. Returns the folder, or null when there are none. Throws when their disk
+ * is disconnected.
+ */
 export async function backUpChanges(reason: string, models: readonly string[]): Promise<string | null> {
-  const files = models.map(cacheFile).flatMap(file => [file, `${file}.bak`].filter(existsSync))
+  await namesOnConnectedDisk(cacheFolder())
+  const files = models.map(cacheFile).flatMap(file => [file, `${file}.bak`].filter(isThereSync))
   if (files.length === 0) return null
-  const backup = path.join(backupsFolder(), `${reason}-${nextTime(await ownBackups())}`)
+  const backup = path.join(backupsFolder(), `${reason}-${nextBackupTime(await ownBackups())}`)
   const target = path.join(backup, 'encrypted_cache')
   await mkdir(target, { recursive: true })
   for (const file of files) await copyFile(file, path.join(target, path.basename(file)))
@@ -143,29 +200,63 @@ export async function backUpChanges(reason: string, models: readonly string[]): 
   return backup
 }
 
-/** The names tell which backup is the last one, also when the clock was wrong for a while. */
-function nextTime(backups: readonly string[]): string {
+/** Returns a time for a new backup's name that is later than all others, even if the clock was wrong for a while. */
+function nextBackupTime(backups: readonly string[]): string {
   const last = (backups.at(-1) ?? '').slice(-24).replace(/T(\d\d)-(\d\d)-/, 'T$1:$2:')
   return new Date(Math.max(Date.now(), Date.parse(last) + 1 || 0)).toISOString().replaceAll(':', '-')
 }
 
-/** Of resets and restores, oldest first. Those of updates have other names. */
+/** Names of the backups made by resets and restores, oldest first. Updates make backups with other names. */
 async function ownBackups(): Promise<readonly string[]> {
-  const names = await readdir(backupsFolder()).catch(() => [])
+  const names = await namesIn(backupsFolder())
   const timeIn = (name: string) => name.slice(-24)
   return names
     .filter(name => /T[\d-]+\.\d{3}Z$/.test(name))
     .sort((one, other) => (timeIn(one) < timeIn(other) ? -1 : 1))
 }
 
-/** Gives back what the last reset took, of one model or all, except to those changed since. Gives their number. */
-export async function undoReset(): Promise<number> {
-  const last = (await ownBackups()).findLast(name => name.startsWith('reset'))
-  const folder = path.join(backupsFolder(), last ?? '', 'encrypted_cache')
-  const changed = await changedModels()
-  const taken = (last ? await readdir(folder) : []).filter(name => !changed.includes(modelIn(name)))
-  for (const name of taken) await replaceFile(path.join(cacheFolder(), name), readFileSync(path.join(folder, name)))
-  return new Set(taken.map(modelIn)).size
+/** A reset whose deleted changes can be restored. */
+export interface UndoableReset {
+  readonly models: readonly string[]
+  /** Folder of the backup with the deleted changes. */
+  readonly folder: string
+}
+
+/** Finds the last reset of any of these models that can still be undone; null when there is none. */
+export async function findUndoableReset(models: readonly string[]): Promise<UndoableReset | null> {
+  const wanted = models.map(model => modelIn(path.basename(cacheFile(model))))
+  const resetLater = new Set<string>()
+  for (const backup of (await ownBackups()).filter(name => name.startsWith('reset')).reverse()) {
+    const folder = path.join(backupsFolder(), backup, 'encrypted_cache')
+    const backedUp = [...new Set((await namesIn(folder)).map(modelIn))].filter(model => !resetLater.has(model))
+    const undoable = backedUp.filter(model => isUndoable(model, folder))
+    if (undoable.some(model => wanted.includes(model))) return { models: undoable, folder }
+    for (const model of backedUp) resetLater.add(model)
+  }
+  return null
+}
+
+/** True until a second session has saved changes since the reset, and only if the reset was not undone yet. */
+function isUndoable(model: string, folder: string): boolean {
+  const backedUp = describe(path.join(folder, `${model}.cache`)) ?? describe(path.join(folder, `${model}.cache.bak`))
+  const file = path.join(cacheFolder(), `${model}.cache`)
+  return backedUp !== null && backedUp.session !== describe(file)?.session && !isThereSync(`${file}.bak`)
+}
+
+/**
+ * Restores the changes that a reset has deleted. Changes saved since the reset become the state before the last
+ * session.
+ */
+export async function undoReset({ models, folder }: UndoableReset): Promise<void> {
+  const backedUp = await namesIn(folder)
+  for (const model of models) {
+    const file = path.join(cacheFolder(), `${model}.cache`)
+    const newerChanges = isThereSync(file) ? readFileSync(file) : null
+    for (const name of backedUp.filter(name => modelIn(name) === model)) {
+      await replaceFile(path.join(cacheFolder(), name), readFileSync(path.join(folder, name)))
+    }
+    if (newerChanges) await replaceFile(`${file}.bak`, newerChanges)
+  }
 }
 
 function backupsFolder(): string {
@@ -181,12 +272,12 @@ function cacheFolder(): string {
 }
 
 function cacheFile(model: string): string {
-  const usual = usualCacheFile(model)
-  const isTaken = isOfOtherForm(usual) || isOfOtherForm(`${usual}.bak`)
-  return isTaken ? usualCacheFile(`${ownFileName(model)}.${formMark}`) : usual
+  const defaultFile = defaultCacheFile(model)
+  const belongsToOtherVersion = isOtherFormat(defaultFile) || isOtherFormat(`${defaultFile}.bak`)
+  return belongsToOtherVersion ? defaultCacheFile(`${ownFileName(model)}.${formatSignature}`) : defaultFile
 }
 
-function usualCacheFile(model: string): string {
+function defaultCacheFile(model: string): string {
   return path.join(cacheFolder(), `${ownFileName(model)}.cache`)
 }
 
@@ -199,7 +290,7 @@ function describe(file: string): { readonly session: string; readonly savedAt: s
   }
 }
 
-function readWhole(file: string): SealedEntry[] | null {
+function readIfIntact(file: string): SealedEntry[] | null {
   try {
     return [...readEntries(file)]
   } catch (error) {

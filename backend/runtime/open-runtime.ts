@@ -1,29 +1,35 @@
-import { isSamePath } from '../../platform/files.ts'
+import { VtsFolderMissing } from '../models/vts-folder.ts'
 import { installationAt, runningProgram } from '../vts/installation.ts'
-import { takeUp } from './cut-off.ts'
+import { continueRuntime, isAbandoned } from './abandoned-runtime.ts'
 import { isDriveUp } from './drive.ts'
-import { isLaidOut, setTexturesEditable } from './live-model.ts'
 import type { PrepareRequest } from './prepare.ts'
 import { ownProgram } from './program.ts'
-import { livePlaceOf } from './projection.ts'
-import { allRuntimes, newSession, type RuntimeRecord } from './record.ts'
-import { releaseRuntime, tellDiscarded } from './release.ts'
-import { readWanted } from './wanted-model.ts'
+import { pathsOf } from './projection.ts'
+import { allRuntimes, belongsToVts, moveToUnusedLetter, newSession, type RuntimeRecord } from './record.ts'
+import { releaseRuntime, warnOfDiscarded } from './release.ts'
+import { isUnpacked, setTexturesEditable } from './unpacked-model.ts'
+import { readWantedModel } from './wanted-model.ts'
 
-/** The runtime that is there already, or a new one. What is in its way is saved and taken away. */
+/**
+ * Returns the existing runtime or a new one. Releases other runtimes that use the same drive letter or VTube Studio
+ * folder.
+ */
 export async function openRuntime(request: PrepareRequest): Promise<RuntimeRecord> {
   const { vtsFolder, letter, plainTextures, resident } = request
   const mode = request.slowMode ? 'slow' : 'drive'
   let existing: RuntimeRecord | null = null
   for (const runtime of await allRuntimes()) {
-    const isSamePlace = isSamePath(runtime.vtsFolder, vtsFolder)
-    const isFitting = isSamePlace && runtime.letter === letter && (runtime.mode === mode || (await isServing(runtime)))
-    if (isFitting) existing = await takeUp(runtime)
-    else if (isSamePlace || runtime.letter === letter) await giveWay(runtime)
+    const isSameFolder = await belongsToVts(runtime, vtsFolder)
+    const isReusable =
+      isSameFolder && runtime.letter === letter && (runtime.mode === mode || (await isUsedByVts(runtime)))
+    if (isReusable) existing = await continueRuntime(runtime)
+    else if (isSameFolder || runtime.letter === letter) await releaseOrMove(runtime)
+    // Release an unused runtime, too. If its changes can't be saved now, the next preparation tries again
+    else if (await isAbandoned(runtime)) await release(runtime).catch(() => {})
   }
   if (existing && existing.plainTextures !== plainTextures) {
-    const places = existing.models.map(model => livePlaceOf(existing, model))
-    for (const place of places.filter(isLaidOut)) await setTexturesEditable(place, plainTextures)
+    const unpacked = existing.models.map(model => pathsOf(existing, model))
+    for (const paths of unpacked.filter(isUnpacked)) await setTexturesEditable(paths, plainTextures)
   }
   return {
     ...(existing ?? { session: newSession(), models: [], damaged: {} }),
@@ -39,15 +45,28 @@ export async function openRuntime(request: PrepareRequest): Promise<RuntimeRecor
 }
 
 /**
- * A change of slow mode waits until VTube Studio is closed, since the models may be on air. Only when its user misses one
- * the drive may be the reason.
+ * True when VTube Studio uses the runtime, so that a change of slow mode has to wait. A drive doesn't count while the
+ * user misses a model: it may be the reason.
  */
-async function isServing(runtime: RuntimeRecord): Promise<boolean> {
+async function isUsedByVts(runtime: RuntimeRecord): Promise<boolean> {
   if ((await runningProgram(installationAt(runtime.vtsFolder))) === null) return false
-  return runtime.mode === 'slow' || ((await isDriveUp(runtime)) && (await readWanted(runtime.vtsFolder)) === null)
+  return runtime.mode === 'slow' || ((await isDriveUp(runtime)) && (await readWantedModel(runtime.vtsFolder)) === null)
 }
 
-async function giveWay(runtime: RuntimeRecord): Promise<void> {
+/**
+ * Releases a runtime to free its drive letter. If its disk isn't connected, only moves its record to another letter,
+ * since the user may never connect that disk again.
+ */
+async function releaseOrMove(runtime: RuntimeRecord): Promise<void> {
+  try {
+    await release(runtime)
+  } catch (error) {
+    if (!(error instanceof VtsFolderMissing)) throw error
+    await moveToUnusedLetter(runtime.letter)
+  }
+}
+
+async function release(runtime: RuntimeRecord): Promise<void> {
   const { discarded } = await releaseRuntime(runtime)
-  tellDiscarded(discarded)
+  warnOfDiscarded(discarded)
 }

@@ -1,22 +1,22 @@
 import { ownFileName } from '../../platform/files.ts'
 import type { Progress } from '../command.ts'
+import { type ActionFailure, failureWithCode } from '../failures.ts'
 import { checkModel, fileStamp, findModelFiles, stemOf } from '../models/encrypted-models.ts'
 import { DamagedFile } from '../models/sealed-file.ts'
 import { listProtectedAssets, type ProtectedAsset } from '../protected/assets.ts'
 import { showProtectedAssets } from '../protected/projection.ts'
 import { installationAt, runningProgram } from '../vts/installation.ts'
 import { refuseOutOfReach } from '../vts/out-of-reach.ts'
-import { runtimeClaim, withClaim } from './claim.ts'
 import { type DamagedModel, damagedFailure, describeDamaged } from './damaged-models.ts'
 import { isDriveUp, startDrive, stopDrive } from './drive.ts'
-import { RuntimeFailure } from './failures.ts'
 import { findOldModels, removeOldModels } from './first-generation.ts'
-import { findHeldFile, isLaidOut, isUsable, removeModel, unpackModel } from './live-model.ts'
-import { loadChanges, removeUnfinished } from './model-cache.ts'
+import { loadChanges, removeUnfinished, warnIfDisconnected } from './model-cache.ts'
 import { openRuntime } from './open-runtime.ts'
-import { freeFolderName, livePlaceOf, makeLinks } from './projection.ts'
-import { forgetRuntime, type LiveModel, type RuntimeRecord, saveRuntime } from './record.ts'
-import { keepModel, releaseRuntime, tellDiscarded } from './release.ts'
+import { freeFolderName, makeLinks, pathsOf } from './projection.ts'
+import { forgetRuntime, type RuntimeRecord, saveRuntime, type UnpackedModel } from './record.ts'
+import { releaseRuntime, saveModelChanges, warnOfDiscarded } from './release.ts'
+import { runtimeLock, withLock } from './runtime-lock.ts'
+import { findLockedFile, isUnpacked, isUsable, removeModel, unpackModel } from './unpacked-model.ts'
 import { startStandIn } from './watchdog-stand-in.ts'
 
 export interface PrepareRequest {
@@ -25,26 +25,26 @@ export interface PrepareRequest {
   readonly slowMode: boolean
   readonly plainTextures: boolean
   readonly resident: boolean
-  /** The user has agreed to the removal of what the previous launcher left. */
+  /** True when the user has agreed to delete the models that the launcher's first version has left. */
   readonly confirmCleanup: boolean
   progress(progress: Progress): void
 }
 
 export interface Prepared {
-  /** Null when there is nothing encrypted to show. */
+  /** Null when there are no encrypted models or assets. */
   readonly runtime: RuntimeRecord | null
-  /** Protected assets that VTube Studio can use now. */
+  /** Encrypted assets that VTube Studio can use now. */
   readonly assets: readonly ProtectedAsset[]
   readonly damaged: readonly DamagedModel[]
-  /** A model that should have been renewed stays as it was: another program holds one of its files. */
-  readonly heldFile: string | null
+  /** A file that another program has locked, so that its model could not be updated; or null. */
+  readonly lockedFile: string | null
 }
 
-const nothingToShow: Prepared = { runtime: null, assets: [], damaged: [], heldFile: null }
+const nothingToShow: Prepared = { runtime: null, assets: [], damaged: [], lockedFile: null }
 
 /**
- * Makes all encrypted models available to VTube Studio. Models that are up already stay untouched, so it may run again
- * at any time. Throws a `RuntimeFailure`.
+ * Makes all encrypted models available to VTube Studio. Models that are already available stay untouched, so this may
+ * run at any time. Throws an `ActionFailure`.
  */
 export async function prepareRuntime(request: PrepareRequest): Promise<Prepared> {
   const { vtsFolder, progress } = request
@@ -54,17 +54,21 @@ export async function prepareRuntime(request: PrepareRequest): Promise<Prepared>
   if (!request.slowMode) refuseOutOfReach(await runningProgram(installationAt(vtsFolder)))
   const oldModels = findOldModels(vtsFolder)
   if (oldModels.length > 0 && !request.confirmCleanup) throw oldModelsDetected(oldModels)
-  return withClaim(runtimeClaim, async () => {
+  return withLock(runtimeLock, async () => {
     await removeUnfinished()
     if (oldModels.length > 0) {
       progress({ message: '清理旧版本模型...', percent: 8 })
       removeOldModels(vtsFolder, oldModels)
     }
-    return bringUp(await openRuntime(request), files, request)
+    return makeAvailable(await openRuntime(request), files, request)
   })
 }
 
-async function bringUp(opened: RuntimeRecord, files: readonly string[], request: PrepareRequest): Promise<Prepared> {
+async function makeAvailable(
+  opened: RuntimeRecord,
+  files: readonly string[],
+  request: PrepareRequest,
+): Promise<Prepared> {
   const { progress } = request
   await startStandIn(opened)
   await saveRuntime(opened)
@@ -79,10 +83,10 @@ async function bringUp(opened: RuntimeRecord, files: readonly string[], request:
   progress({ message: '验证文件完整性...', percent: 15, scope: 'encrypted_model' })
   const plan = await planModels(opened, files)
   for (const model of opened.models.filter(before => !plan.kept.includes(before))) {
-    if ((await keepModel(opened, model)) === 'unusable') tellDiscarded([model.name])
-    removeModel(livePlaceOf(opened, model))
+    if ((await saveModelChanges(opened, model)) === 'unusable') warnOfDiscarded([model.name])
+    removeModel(pathsOf(opened, model))
   }
-  const runtime = await layOut(opened, plan, progress)
+  const runtime = await unpackMissing(opened, plan, progress)
   await saveRuntime(runtime)
   const damaged = files.filter(file => Object.hasOwn(runtime.damaged, stemOf(file))).map(describeDamaged)
   const assets = await showProtectedAssets(runtime)
@@ -93,115 +97,122 @@ async function bringUp(opened: RuntimeRecord, files: readonly string[], request:
   }
   progress({ message: '创建符号链接...', percent: 90, scope: 'vfs' })
   makeLinks(runtime)
-  return { runtime, assets, damaged, heldFile: plan.heldFile }
+  return { runtime, assets, damaged, lockedFile: plan.lockedFile }
 }
 
 interface Plan {
-  readonly kept: readonly LiveModel[]
-  /** Model files that are still to be laid out. */
+  readonly kept: readonly UnpackedModel[]
+  /** Model files that have yet to be unpacked. */
   readonly missing: readonly string[]
   readonly damaged: RuntimeRecord['damaged']
-  readonly heldFile: string | null
+  readonly lockedFile: string | null
 }
 
 /**
- * Finds out which models stay as they are. One whose model file has changed, or which VTube Studio has left half saved,
- * is laid out anew, unless the model file is damaged or the live model is in use: it may be on air.
+ * Decides which models to unpack again: those whose model file has changed, or whose unpacked configuration is damaged.
+ * Keeps a model if its model file is damaged, or if its unpacked files are in use: it may be on air.
  */
 async function planModels(runtime: RuntimeRecord, files: readonly string[]): Promise<Plan> {
   const kept = await modelsWithoutFile(runtime, files)
   const missing: string[] = []
   const damaged: Record<string, string> = {}
-  let heldFile: string | null = null
+  let lockedFile: string | null = null
   for (const file of files) {
     const name = stemOf(file)
-    const stamp = await fileStamp(file)
-    const live = runtime.models.find(model => model.name === name && isLaidOut(livePlaceOf(runtime, model)))
-    if (live?.stamp === stamp && (await isUsable(livePlaceOf(runtime, live)))) {
-      kept.push(live)
+    const stamp = await fileStamp(file).catch(() => null)
+    const unpacked = runtime.models.find(model => model.name === name && isUnpacked(pathsOf(runtime, model)))
+    if (unpacked && unpacked.stamp === stamp && (await isUsable(pathsOf(runtime, unpacked)))) {
+      kept.push(unpacked)
       continue
     }
-    const held = live ? findHeldFile(livePlaceOf(runtime, live)) : null
-    heldFile ??= held
-    let fault = runtime.damaged[name] === stamp ? stamp : null
-    if (live) fault ??= findFault(file, stamp)
-    if (fault !== null) damaged[name] = fault
-    if (live && (held !== null || fault !== null)) kept.push(live)
-    else if (fault === null) missing.push(file)
+    const lockedNow = unpacked ? findLockedFile(pathsOf(runtime, unpacked)) : null
+    lockedFile ??= lockedNow
+    let damageStamp = stamp === null ? unreadable : runtime.damaged[name] === stamp ? stamp : null
+    if (unpacked && stamp !== null) damageStamp ??= findDamage(file, stamp)
+    if (damageStamp !== null) damaged[name] = damageStamp
+    if (unpacked && (lockedNow !== null || damageStamp !== null)) kept.push(unpacked)
+    else if (damageStamp === null) missing.push(file)
   }
-  return { kept, missing, damaged, heldFile }
+  return { kept, missing, damaged, lockedFile }
 }
 
-/** Whose model file was deleted. Until VTube Studio is closed they may be on air, and it could not load them again. */
-async function modelsWithoutFile(runtime: RuntimeRecord, files: readonly string[]): Promise<LiveModel[]> {
+/**
+ * Returns unpacked models whose model file was deleted. While VTube Studio runs they are kept, since it may show them.
+ */
+async function modelsWithoutFile(runtime: RuntimeRecord, files: readonly string[]): Promise<UnpackedModel[]> {
   const names = files.map(stemOf)
-  const found = runtime.models.filter(model => !names.includes(model.name) && isLaidOut(livePlaceOf(runtime, model)))
+  const found = runtime.models.filter(model => !names.includes(model.name) && isUnpacked(pathsOf(runtime, model)))
   const isRunning = found.length > 0 && (await runningProgram(installationAt(runtime.vtsFolder))) !== null
   return isRunning ? found : []
 }
 
-/** Decrypts the models that are not there yet. Damaged ones are left out and remembered. */
-async function layOut(
+/** Unpacks the missing models. Skips damaged ones, and remembers their stamps. */
+async function unpackMissing(
   runtime: RuntimeRecord,
   plan: Plan,
   progress: PrepareRequest['progress'],
 ): Promise<RuntimeRecord> {
-  const fresh: (LiveModel & { readonly file: string })[] = []
+  const newModels: (UnpackedModel & { readonly file: string })[] = []
   for (const file of plan.missing) {
     const name = stemOf(file)
-    // without a stamp, what a crash leaves of it does not pass for a model
-    const folder = freeFolderName(runtime, ownFileName(name), [...plan.kept, ...fresh])
-    fresh.push({ name, folder, stamp: '', file })
+    // No stamp yet, so that a half-unpacked model isn't used after a crash
+    const folder = freeFolderName(runtime, ownFileName(name), [...plan.kept, ...newModels])
+    newModels.push({ name, folder, stamp: '', file })
   }
-  await saveRuntime({ ...runtime, models: [...plan.kept, ...fresh], damaged: plan.damaged })
+  await saveRuntime({ ...runtime, models: [...plan.kept, ...newModels], damaged: plan.damaged })
+  if (newModels.length > 0) await warnIfDisconnected()
   const models = [...plan.kept]
   const damaged = { ...plan.damaged }
-  for (const [index, { file, ...model }] of fresh.entries()) {
-    const stamp = await fileStamp(file)
+  for (const [index, { file, ...model }] of newModels.entries()) {
     const changes = loadChanges(model.name)
     const message = changes.length > 0 ? `从缓存加载 ${model.name}` : '解密DAT文件...'
-    const percent = 20 + Math.round((65 * index) / fresh.length)
+    const percent = 20 + Math.round((65 * index) / newModels.length)
     progress({ message, percent, scope: 'encrypted_model' })
-    const place = livePlaceOf(runtime, model)
+    const place = pathsOf(runtime, model)
+    let stamp = unreadable
     try {
+      stamp = await fileStamp(file)
       await unpackModel(file, place, changes, runtime.plainTextures)
       models.push({ ...model, stamp })
     } catch (error) {
       removeModel(place)
-      damaged[model.name] = faultIn(error, file, stamp)
+      damaged[model.name] = damageStampOf(error, file, stamp)
     }
   }
   return { ...runtime, models, damaged }
 }
 
-function findFault(file: string, stamp: string): string | null {
+function findDamage(file: string, stamp: string): string | null {
   try {
     checkModel(file)
     return null
   } catch (error) {
-    return faultIn(error, file, stamp)
+    return damageStampOf(error, file, stamp)
   }
 }
 
+/** Stamp of a model file that could not be read. The next preparation tries it again. */
+const unreadable = ''
+
 /**
- * The stamp to remember a fault by. One model must not keep the others away, so only what would stop them too ends
- * everything. A file that cannot be read now may be whole: it gets no stamp and is tried again.
+ * Returns the stamp under which a model file is remembered as damaged, or `unreadable` when it may be intact. Throws
+ * errors that would stop the other models, too, such as a full disk.
  */
-function faultIn(error: unknown, file: string, stamp: string): string {
+function damageStampOf(error: unknown, file: string, stamp: string): string {
   const { path: place, code = '', syscall } = error as NodeJS.ErrnoException
-  if (place === file) return ''
-  // what the system has nothing to do with lies in the model
-  if (error instanceof DamagedFile || !syscall || faultsOfNames.includes(code)) return stamp
+  if (place === file) return unreadable
+  // Errors that don't come from the system are caused by the model file
+  if (error instanceof DamagedFile || !syscall || fileNameErrors.includes(code)) return stamp
   throw error
 }
-/** The model holds paths that this system cannot have. */
-const faultsOfNames = ['ENAMETOOLONG', 'EINVAL', 'EISDIR', 'ENOTDIR', 'EEXIST']
+/** Errors for file names in the model that the system doesn't allow. */
+const fileNameErrors = ['ENAMETOOLONG', 'EINVAL', 'EISDIR', 'ENOTDIR', 'EEXIST']
 
-function oldModelsDetected(names: readonly string[]): RuntimeFailure {
+function oldModelsDetected(names: readonly string[]): ActionFailure {
   const text = {
     zh: '检测到旧版启动器留下的模型',
     en: 'Models of the previous launcher were found',
     ja: '以前のランチャーのモデルが見つかりました',
   }
-  return new RuntimeFailure('OLD_MODELS_DETECTED', text, { old_models: names })
+  return failureWithCode('OLD_MODELS_DETECTED', text, { old_models: names })
 }

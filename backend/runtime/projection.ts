@@ -1,18 +1,21 @@
-import { existsSync, lstatSync, readdirSync, readlinkSync, symlinkSync, unlinkSync } from 'node:fs'
+import { lstatSync, readlinkSync, symlinkSync, unlinkSync } from 'node:fs'
 import path from 'node:path'
 import { driveRoot } from '../../platform/drives.ts'
-import { ownFileName } from '../../platform/files.ts'
-import { readPlainModels } from '../models/plain-models.ts'
+import { namesIn, namesInSync, ownFileName, readIfThere } from '../../platform/files.ts'
+import { textOf } from '../../shared/records.ts'
+import { configurationExtension, parseConfiguration } from '../models/plain-models.ts'
 import { installationAt } from '../vts/installation.ts'
 import { driveFailure } from './drive-failures.ts'
-import type { LivePlace } from './live-model.ts'
-import { driveFolder, type LiveModel, type RuntimeRecord, runtimeFolder } from './record.ts'
+import { driveFolder, type RuntimeRecord, runtimeFolder, type UnpackedModel } from './record.ts'
+import type { ModelPaths } from './unpacked-model.ts'
 
-/** Where the models lie on the drive. The name tells our links from those that lead to a drive of the user's own. */
+/**
+ * Folder of the models on the virtual drive. Its name distinguishes the launcher's links from links to other drives.
+ */
 const modelsOnDrive = 'quorel-models'
 
-/** VTube Studio reads a model through a link into the drive, or in slow mode from a folder of its own. */
-export function livePlaceOf(runtime: RuntimeRecord, model: LiveModel): LivePlace {
+/** Returns the paths of an unpacked model: on the virtual drive, or in slow mode in VTube Studio's model folder. */
+export function pathsOf(runtime: RuntimeRecord, model: UnpackedModel): ModelPaths {
   const parent =
     runtime.mode === 'slow' ? installationAt(runtime.vtsFolder).models : path.join(driveFolder(runtime), modelsOnDrive)
   return {
@@ -26,14 +29,18 @@ export function snapshotFolder(letter: string): string {
   return path.join(runtimeFolder(letter), 'snapshots')
 }
 
-/** By which VTube Studio knows the model; an empty text when its files do not tell. */
-export function modelIDOf(runtime: RuntimeRecord, model: LiveModel): string {
-  const { folder } = livePlaceOf(runtime, model)
-  const [first] = existsSync(folder) ? readPlainModels(folder, readdirSync(folder)) : []
-  return first?.entry.corrupted ? '' : (first?.entry.id ?? '')
+/** Returns the model's id in VTube Studio; empty when the model has none. Throws when the files can't be read. */
+export async function modelIDOf(runtime: RuntimeRecord, model: UnpackedModel): Promise<string> {
+  const { folder } = pathsOf(runtime, model)
+  const name = (await namesIn(folder)).find(file => file.endsWith(configurationExtension))
+  const text = name && (await readIfThere(path.join(folder, name)))
+  return textOf(parseConfiguration(text || '')?.ModelID)
 }
 
-/** Shows VTube Studio exactly the models that are up. Throws a `RuntimeFailure`. */
+/**
+ * Links all unpacked models into VTube Studio's model folder, and removes other links to the drive. Throws an
+ * `ActionFailure`.
+ */
 export function makeLinks(runtime: RuntimeRecord): void {
   if (runtime.mode === 'slow') return
   const { models } = installationAt(runtime.vtsFolder)
@@ -41,7 +48,7 @@ export function makeLinks(runtime: RuntimeRecord): void {
   const present = linksIntoDrive(runtime.vtsFolder, runtime.letter)
   for (const link of present) if (!wanted.includes(link)) unlinkSync(link)
   try {
-    for (const link of wanted.filter(place => !present.includes(place))) {
+    for (const link of wanted.filter(linkPath => !present.includes(linkPath))) {
       symlinkSync(path.join(driveRoot(runtime.letter), modelsOnDrive, path.basename(link)), link, 'junction')
     }
   } catch {
@@ -49,24 +56,25 @@ export function makeLinks(runtime: RuntimeRecord): void {
   }
 }
 
-/** Removes every link into the drive, also those of an earlier run that nobody remembers. */
+/** Removes all links to the virtual drive from VTube Studio's model folder, including those left by earlier runs. */
 export function removeLinks(vtsFolder: string, letter: string): void {
   for (const link of linksIntoDrive(vtsFolder, letter)) unlinkSync(link)
 }
 
 export function linksIntoDrive(vtsFolder: string, letter: string): string[] {
   const { models } = installationAt(vtsFolder)
-  const names = existsSync(models) ? readdirSync(models) : []
-  return names.map(name => path.join(models, name)).filter(link => isLinkIntoDrive(link, letter))
+  return namesInSync(models)
+    .map(name => path.join(models, name))
+    .filter(link => isLinkIntoDrive(link, letter))
 }
 
-/** A folder name that the user's own models and the other ones of the runtime leave free. */
-export function freeFolderName(runtime: RuntimeRecord, wanted: string, others: readonly LiveModel[]): string {
+/** Returns a folder name that neither the user's models nor other unpacked models use. */
+export function freeFolderName(runtime: RuntimeRecord, wanted: string, others: readonly UnpackedModel[]): string {
   const { models } = installationAt(runtime.vtsFolder)
   for (let number = 1; ; number += 1) {
     const name = number === 1 ? wanted : `${wanted} (${number})`
-    const place = path.join(models, name)
-    const isFree = isLinkIntoDrive(place, runtime.letter) || !lstatSync(place, { throwIfNoEntry: false })
+    const linkPath = path.join(models, name)
+    const isFree = isLinkIntoDrive(linkPath, runtime.letter) || !lstatSync(linkPath, { throwIfNoEntry: false })
     if (isFree && !others.some(({ folder }) => folder === name)) return name
   }
 }

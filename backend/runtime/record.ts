@@ -1,74 +1,92 @@
 import { randomBytes } from 'node:crypto'
 import { rmSync } from 'node:fs'
-import { readdir, rm } from 'node:fs/promises'
 import path from 'node:path'
-import { isSamePath } from '../../platform/files.ts'
+import { isSamePath, namesIn, realpathIfReadable, renameWithRetry } from '../../platform/files.ts'
 import { backendStateFolder } from '../../platform/folders.ts'
 import { isRecord } from '../../shared/records.ts'
 import { readStateFile, writeStateFile } from '../state-file.ts'
-import { runtimeClaim, withClaim } from './claim.ts'
+import { runtimeLock, withLock } from './runtime-lock.ts'
 
-/** What is known of the runtime on one drive letter. It exists from the first change to the end of the last. */
+/** Describes the runtime on one drive letter. Written before the first change, and deleted after the last. */
 export interface RuntimeRecord {
   readonly vtsFolder: string
   readonly letter: string
   /** `drive`: links into the drive. `slow`: real copies in VTube Studio's folder, for machines where the drive fails. */
   readonly mode: 'drive' | 'slow'
-  /** Names the folder of the live models and marks what the runtime saves; new at each start. */
+  /** Id of this run. Names the folder of the unpacked models, and is stored with the changes that the runtime saves. */
   readonly session: string
-  /** The backend program that serves it. */
+  /** Path of the backend program that serves the runtime. */
   readonly program: string
   readonly plainTextures: boolean
-  /** Stays when VTube Studio is closed, because Windows started it. */
+  /** True when Windows started the runtime. It then stays when VTube Studio closes. */
   readonly resident: boolean
-  /** When it was last asked for, in milliseconds since 1970. */
+  /** Time of the last preparation, in milliseconds since 1970. */
   readonly preparedAt: number
-  /** All of its files have been there for a while, so that a power cut would not leave them blank. */
+  /** True when Windows has surely written all files to the disk, so that a power cut doesn't leave them empty. */
   readonly isOnDisk: boolean
-  readonly models: readonly LiveModel[]
-  /** Model files that could not be decrypted, with the stamp that they had then. */
+  readonly models: readonly UnpackedModel[]
+  /** Stamps of damaged model files, by name. */
   readonly damaged: Readonly<Record<string, string>>
 }
 
 /** One encrypted model as VTube Studio sees it. */
-export interface LiveModel {
-  /** Stem of the model file. */
+export interface UnpackedModel {
+  /** Name of the model file without extension. */
   readonly name: string
-  /** Its folder among VTube Studio's models. */
+  /** Name of its folder in VTube Studio's model folder. */
   readonly folder: string
-  /** Of the model file it was made from. */
+  /** Stamp of the model file when it was unpacked. */
   readonly stamp: string
 }
 
-/** The runtime on the letter, if it is the one of this VTube Studio folder; an empty folder fits any. */
+/**
+ * Returns the runtime on a drive letter, or null. When a VTube Studio folder is given, the runtime must belong to it.
+ */
 export async function findRuntime(letter: string, vtsFolder = ''): Promise<RuntimeRecord | null> {
   const record = await readStateFile(recordName(letter))
   if (!isRecord(record) || !Array.isArray(record.models)) return null
-  const runtime = record as unknown as RuntimeRecord
-  return vtsFolder === '' || isSamePath(vtsFolder, runtime.vtsFolder) ? runtime : null
+  const runtime = { ...(record as unknown as RuntimeRecord), letter }
+  return vtsFolder === '' || (await belongsToVts(runtime, vtsFolder)) ? runtime : null
 }
 
+/**
+ * Returns the runtimes on all drive letters. Throws when their records can't be read, since a model may still be in
+ * use.
+ */
 export async function allRuntimes(): Promise<RuntimeRecord[]> {
-  const letters = await readdir(path.join(backendStateFolder(), 'runtime')).catch(() => [])
+  const letters = await namesIn(runtimesFolder())
   const found = await Promise.all(letters.filter(letter => /^[A-Z]$/.test(letter)).map(letter => findRuntime(letter)))
   return found.filter(runtime => runtime !== null)
 }
 
-/** Model folders in VTube Studio that are the runtime's, not the user's. */
+/** Returns the runtimes of a VTube Studio folder. */
+export async function runtimesOf(vtsFolder: string): Promise<RuntimeRecord[]> {
+  const runtimes = await allRuntimes()
+  const areWanted = await Promise.all(runtimes.map(runtime => belongsToVts(runtime, vtsFolder)))
+  return runtimes.filter((_, index) => areWanted[index])
+}
+
+/** True for a runtime of this VTube Studio folder. The folder can have several paths, such as one through a link. */
+export async function belongsToVts(runtime: RuntimeRecord, vtsFolder: string): Promise<boolean> {
+  if (isSamePath(runtime.vtsFolder, vtsFolder)) return true
+  return isSamePath(await realpathIfReadable(runtime.vtsFolder), await realpathIfReadable(vtsFolder))
+}
+
+/** Returns the names of the model folders in VTube Studio that the runtime has created. */
 export async function projectedFolders(vtsFolder: string): Promise<ReadonlySet<string>> {
-  const runtimes = (await allRuntimes()).filter(runtime => isSamePath(runtime.vtsFolder, vtsFolder))
+  const runtimes = await runtimesOf(vtsFolder)
   return new Set(runtimes.flatMap(({ models }) => models.map(({ folder }) => folder)))
 }
 
-/** Acts on the runtime, if there is one, while no other command changes it. */
+/** Calls `use` with the runtime, if there is one, while no other process can change it. */
 export function withRuntime(
   letter: string,
   vtsFolder: string,
-  act: (runtime: RuntimeRecord) => Promise<unknown>,
+  use: (runtime: RuntimeRecord) => Promise<unknown>,
 ): Promise<void> {
-  return withClaim(runtimeClaim, async () => {
+  return withLock(runtimeLock, async () => {
     const runtime = await findRuntime(letter, vtsFolder)
-    if (runtime) await act(runtime)
+    if (runtime) await use(runtime)
   })
 }
 
@@ -80,28 +98,45 @@ export async function saveRuntime(runtime: RuntimeRecord): Promise<void> {
   await writeStateFile(recordName(runtime.letter), runtime)
 }
 
-/** The last step of a release: as long as the record is there, the next stop goes on where this one was ended. */
+/**
+ * Deletes a runtime's record. This is the last step of a release: if a stop is killed before, the next one continues
+ * it.
+ */
 export async function forgetRuntime(letter: string): Promise<void> {
-  await rm(path.join(backendStateFolder(), recordName(letter)), { force: true })
+  await writeStateFile(recordName(letter), null)
   removeFolder(runtimeFolder(letter))
 }
 
-/** Everything that the runtime on a letter keeps while it lives. */
-export function runtimeFolder(letter: string): string {
-  return path.join(backendStateFolder(), 'runtime', letter)
+/**
+ * Moves the record of a runtime that can't be released now to an unused letter. The runtime is in slow mode, so it
+ * needs no drive.
+ */
+export async function moveToUnusedLetter(letter: string): Promise<void> {
+  const usedLetters = await namesIn(runtimesFolder())
+  const free = [...'ZYXWVUTSRQPONMLKJIHGFEDCBA'].find(other => !usedLetters.includes(other))
+  if (free) await renameWithRetry(runtimeFolder(letter), runtimeFolder(free))
 }
 
-/** What lies behind the letter. */
+/** Folder for all files of the runtime on a drive letter. */
+export function runtimeFolder(letter: string): string {
+  return path.join(runtimesFolder(), letter)
+}
+
+function runtimesFolder(): string {
+  return path.join(backendStateFolder(), 'runtime')
+}
+
+/** Folder that the virtual drive shows. */
 export function driveFolder({ letter, session }: Pick<RuntimeRecord, 'letter' | 'session'>): string {
   return path.join(runtimeFolder(letter), session)
 }
 
-/** What somebody still holds open stays until the next runtime on the letter is released. */
+/** Deletes a folder, except files that a program has open. The next release on the same letter deletes them. */
 export function removeFolder(folder: string): void {
   try {
     rmSync(folder, { recursive: true, force: true, maxRetries: 3 })
   } catch {
-    // it stays
+    // Files in use are deleted at the next release
   }
 }
 

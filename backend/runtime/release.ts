@@ -1,33 +1,37 @@
 import path from 'node:path'
 import { delay } from '../../shared/async/time-limit.ts'
-import { tellUser } from '../notices.ts'
+import { checkModelsFolderExists } from '../models/vts-folder.ts'
+import { warnUser } from '../notices.ts'
 import { hideProtectedAssets } from '../protected/projection.ts'
 import { installationAt } from '../vts/installation.ts'
-import { restoreWaitingKeys } from '../vts/waiting-keys.ts'
-import { endHolder, standInClaim, watchdogClaim } from './claim.ts'
+import { restorePendingKeys } from '../vts/pending-keys.ts'
 import { stopDrive } from './drive.ts'
 import { fileInUse } from './failures.ts'
-import { findHeldFile, keepChanges, removeModel, UnusableModel } from './live-model.ts'
 import { saveChanges } from './model-cache.ts'
-import { livePlaceOf, removeLinks, snapshotFolder } from './projection.ts'
-import { driveFolder, forgetRuntime, type LiveModel, type RuntimeRecord, removeFolder } from './record.ts'
+import { pathsOf, removeLinks, snapshotFolder } from './projection.ts'
+import { driveFolder, forgetRuntime, type RuntimeRecord, removeFolder, type UnpackedModel } from './record.ts'
+import { endLockHolder, standInLock, watchdogLock } from './runtime-lock.ts'
+import { findLockedFile, removeModel, saveChangedFiles, UnusableModel } from './unpacked-model.ts'
 
-/** What became of the users' changes, by model. */
-export interface Kept {
+/** Names of the models whose changes were saved or lost. */
+export interface SavedChanges {
   readonly saved: readonly string[]
-  /** Their live files could not be used; what was kept before stays. */
+  /** Models whose unpacked files were damaged. Changes saved earlier are kept. */
   readonly discarded: readonly string[]
 }
 
-/** Saves every change, then takes the runtime away. When saving fails, everything stays as it is. */
-export async function releaseRuntime(runtime: RuntimeRecord): Promise<Kept> {
-  await restoreWaitingKeys(installationAt(runtime.vtsFolder).models, '', () => {})
-  const kept = await keepAll(runtime)
+/**
+ * Saves all changes, then removes the runtime. If saving fails, the runtime stays. Throws `VtsFolderMissing` in slow
+ * mode while the disk with the models isn't connected.
+ */
+export async function releaseRuntime(runtime: RuntimeRecord): Promise<SavedChanges> {
+  await restorePendingKeys(installationAt(runtime.vtsFolder).models, '', () => {})
+  const kept = await saveAllChanges(runtime)
   if (runtime.mode === 'slow') removeCopies(runtime)
   removeLinks(runtime.vtsFolder, runtime.letter)
   await hideProtectedAssets(runtime)
-  await endHolder(watchdogClaim(runtime.letter))
-  await endHolder(standInClaim(runtime.letter))
+  await endLockHolder(watchdogLock(runtime.letter))
+  await endLockHolder(standInLock(runtime.letter))
   await stopDrive(runtime.letter)
   removeFolder(snapshotFolder(runtime.letter))
   removeFolder(driveFolder(runtime))
@@ -35,12 +39,16 @@ export async function releaseRuntime(runtime: RuntimeRecord): Promise<Kept> {
   return kept
 }
 
-/** Saves what differs from the model file. A file that is just being written looks damaged for a moment. */
-export async function keepModel(runtime: RuntimeRecord, model: LiveModel): Promise<'saved' | 'unchanged' | 'unusable'> {
-  const place = livePlaceOf(runtime, model)
+/** Saves the user's changes to a model. Retries when a file is damaged, since VTube Studio may be writing it. */
+export async function saveModelChanges(
+  runtime: RuntimeRecord,
+  model: UnpackedModel,
+): Promise<'saved' | 'unchanged' | 'unusable'> {
+  if (runtime.mode === 'slow') await checkModelsFolderExists(runtime.vtsFolder)
+  const paths = pathsOf(runtime, model)
   for (let attempt = 1; ; attempt += 1) {
     try {
-      const isSaved = await keepChanges(place, changes => saveChanges(model.name, runtime.session, changes))
+      const isSaved = await saveChangedFiles(paths, changes => saveChanges(model.name, runtime.session, changes))
       return isSaved ? 'saved' : 'unchanged'
     } catch (error) {
       if (!(error instanceof UnusableModel)) throw error
@@ -50,37 +58,47 @@ export async function keepModel(runtime: RuntimeRecord, model: LiveModel): Promi
   }
 }
 
-/** For callers whose user goes on with the models. */
-export function tellDiscarded(models: readonly string[]): void {
+/** Tells the user whose model settings were damaged and replaced by the last saved ones. */
+export function warnOfDiscarded(models: readonly string[]): void {
   if (models.length === 0) return
   const names = models.join(', ')
-  tellUser({
+  warnUser({
     zh: `${names}：VTube Studio 中的模型设置已损坏或丢失，已恢复为上次保存的状态`,
     en: `${names}: the settings in VTube Studio were damaged or missing. The state that was saved last is back`,
     ja: `${names}：VTube Studio 内のモデル設定が破損または消失していたため、前回保存した状態に戻しました`,
   })
 }
 
-async function keepAll(runtime: RuntimeRecord): Promise<Kept> {
+async function saveAllChanges(runtime: RuntimeRecord): Promise<SavedChanges> {
   const saved: string[] = []
   const discarded: string[] = []
-  for (const model of runtime.models) {
-    const outcome = await keepModel(runtime, model)
+  await forEachModel(runtime, async model => {
+    const outcome = await saveModelChanges(runtime, model)
     if (outcome === 'saved') saved.push(model.name)
     if (outcome === 'unusable') discarded.push(model.name)
-  }
+  })
   return { saved, discarded }
 }
 
+/** Calls `save` for every model, even if it fails for one. Throws the first error at the end. */
+export async function forEachModel(
+  { models }: Pick<RuntimeRecord, 'models'>,
+  save: (model: UnpackedModel) => Promise<void>,
+): Promise<void> {
+  const failures: unknown[] = []
+  for (const model of models) await save(model).catch(error => failures.push(error))
+  if (failures.length > 0) throw failures[0]
+}
+
 function removeCopies(runtime: RuntimeRecord): void {
-  const places = runtime.models.map(model => livePlaceOf(runtime, model))
-  const held = places.map(findHeldFile).find(file => file !== null)
-  if (held) throw fileInUse(held)
-  for (const place of places) {
+  const unpacked = runtime.models.map(model => pathsOf(runtime, model))
+  const lockedFile = unpacked.map(findLockedFile).find(file => file !== null)
+  if (lockedFile) throw fileInUse(lockedFile)
+  for (const paths of unpacked) {
     try {
-      removeModel(place)
+      removeModel(paths)
     } catch {
-      throw fileInUse(path.basename(place.folder))
+      throw fileInUse(path.basename(paths.folder))
     }
   }
 }

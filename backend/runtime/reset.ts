@@ -2,7 +2,7 @@ import { isRecord, textOf } from '../../shared/records.ts'
 import { type AnyAnswer, errorText } from '../../shared/results.ts'
 import { parseForeignJson } from '../json-file.ts'
 import { findModelFiles, stemOf } from '../models/encrypted-models.ts'
-import { configurationEnding } from '../models/plain-models.ts'
+import { configurationExtension } from '../models/plain-models.ts'
 import { withLauncherHotkeys } from '../vts/hotkey-plan.ts'
 import { installationAt } from '../vts/installation.ts'
 import { changeModelFile, listModelFiles } from '../vts/model-file.ts'
@@ -11,75 +11,93 @@ import { findOldModels, removeOldModels } from './first-generation.ts'
 import {
   backUpChanges,
   changedModels,
+  exchangeStates,
+  findUndoableReset,
   forgetChanges,
   hasChanges,
   loadChanges,
-  restoreBefore,
+  type UndoableReset,
   undoReset,
 } from './model-cache.ts'
 
-/** These follow a stop: no runtime is up, and all changes are in the cache. */
+/** Call these functions only after the runtime was stopped, when all changes are saved. */
 
-/** Models of the previous launcher stay: the user may be on the way back to it. */
+/**
+ * Deletes the changes to all models. Models left by the launcher's first version stay, since the user may return to it.
+ */
 export async function resetAllModels(): Promise<AnyAnswer> {
   const models = await changedModels()
   const backup = await backUpChanges('reset', models)
-  await forgetKeys(models)
+  await dropPendingHotkeys(models)
   for (const model of models) await forgetChanges(model)
   return { success: true, ...(backup && { recovery_backup: backup }) }
 }
 
-/** The launcher may show several model files under one name; `names` are their stems. */
+/** Deletes the changes to the model files with these stems: the launcher may show several files under one name. */
 export async function resetOneModel(vtsFolder: string, names: readonly string[]): Promise<AnyAnswer> {
   const backup = await backUpChanges('reset-model', names)
-  await forgetKeys(names)
+  await dropPendingHotkeys(names)
   for (const name of names) await forgetChanges(name)
   const oldModels = findOldModels(vtsFolder).filter(folder => names.includes(folder))
   removeOldModels(vtsFolder, oldModels)
   return { success: true, old_launcher_cleaned: oldModels.length, ...(backup && { recovery_backup: backup }) }
 }
 
-/** A reset is undone. Changed models without a state before the last session go back to their model files. */
+/**
+ * Undoes the last reset. If there is none to undo, returns all models to the state before the last session, or to their
+ * model files; the next call reverses that.
+ */
 export async function restorePreviousModels(vtsFolder: string): Promise<AnyAnswer> {
-  const files = await findModelFiles(vtsFolder)
-  const models = files.map(stemOf).filter(hasChanges)
-  const backup = await backUpChanges('restore', models)
-  await forgetKeys(models)
-  let restored = await undoReset()
-  let reset = 0
-  for (const model of models) {
-    if (await restoreBefore(model)) {
-      restored += 1
-    } else {
-      await forgetChanges(model)
-      reset += 1
-    }
-  }
-  const mode = restored === 0 ? 'full_reset_fallback' : reset > 0 ? 'previous_restored_partial' : 'previous_restored'
-  return {
-    success: true,
-    mode,
-    restored_count: restored,
-    reset_count: reset,
-    ...(backup && { recovery_backup: backup }),
-  }
+  const models = (await findModelFiles(vtsFolder)).map(stemOf)
+  const lastReset = await findUndoableReset(models)
+  const affected = lastReset?.models ?? models.filter(hasChanges)
+  const backup = await backUpChanges('restore', affected)
+  await dropPendingHotkeys(affected)
+  const outcome = lastReset ? await undoLastReset(lastReset) : await exchangeAll(affected)
+  return { success: true, ...outcome, ...(backup && { recovery_backup: backup }) }
 }
 
-/** Keys that still wait for VTube Studio belong to the state that the user gives up. The stop has kept them with it. */
-async function forgetKeys(models: readonly string[]): Promise<void> {
+/** Result of restoring: how many models have an earlier state now, and how many start from their model files. */
+interface Restored {
+  readonly mode: 'reset_undone' | 'full_reset_fallback' | 'previous_restored_partial' | 'previous_restored'
+  readonly restored_count: number
+  readonly reset_count: number
+  readonly restored_models?: readonly string[]
+}
+
+async function undoLastReset(reset: UndoableReset): Promise<Restored> {
+  await undoReset(reset)
+  const { models } = reset
+  return { mode: 'reset_undone', restored_count: models.length, reset_count: 0, restored_models: models }
+}
+
+async function exchangeAll(models: readonly string[]): Promise<Restored> {
+  let restored = 0
+  for (const model of models) if (await exchangeStates(model)) restored += 1
+  const reset = models.length - restored
+  const mode = restored === 0 ? 'full_reset_fallback' : reset > 0 ? 'previous_restored_partial' : 'previous_restored'
+  return { mode, restored_count: restored, reset_count: reset }
+}
+
+/** Drops hotkeys that have yet to be written into these models, since they belong to the state that is given up. */
+async function dropPendingHotkeys(models: readonly string[]): Promise<void> {
   const changes = models.flatMap(loadChanges)
-  for (const { content } of changes.filter(({ path }) => path.endsWith(configurationEnding))) {
+  for (const { content } of changes.filter(({ path }) => path.endsWith(configurationExtension))) {
     const configuration = parseForeignJson(String(content))
     if (isRecord(configuration)) await forgetWritesOf(textOf(configuration.ModelID))
   }
 }
 
-/** Removes the background and light hotkeys that the launcher wrote; all others stay. */
+/** Removes the launcher's own hotkeys for backgrounds and lights from all models. */
 export async function cleanHotkeys(vtsFolder: string, log: (text: string) => void) {
   const { models } = installationAt(vtsFolder)
   const withoutOurs = withLauncherHotkeys({ backgrounds: [], overlays: [], itemScene: false })
   const counts = { removed: 0, changed: 0, errors: [] as string[] }
-  for (const location of await listModelFiles(models)) {
+  const skip = (error: unknown) => {
+    log(errorText(error))
+    counts.errors.push(errorText(error))
+  }
+  for (const location of await listModelFiles(models, skip)) {
     try {
       const changes = await changeModelFile(location, withoutOurs)
       counts.removed += changes.length

@@ -1,15 +1,15 @@
-import { existsSync } from 'node:fs'
 import { driveExists } from '../../platform/drives.ts'
+import { isThereSync } from '../../platform/files.ts'
 import { fileStamp, findModelFiles, stemOf } from '../models/encrypted-models.ts'
 import { listProtectedAssets } from '../protected/assets.ts'
 import { installationAt, runningProgram } from '../vts/installation.ts'
-import { isClaimed, watchdogClaim } from './claim.ts'
 import { isDriveUp } from './drive.ts'
-import { linksIntoDrive, livePlaceOf } from './projection.ts'
+import { linksIntoDrive, pathsOf } from './projection.ts'
 import { findRuntime, type RuntimeRecord } from './record.ts'
-import { readWanted } from './wanted-model.ts'
+import { isLockHeld, watchdogLock } from './runtime-lock.ts'
+import { readWantedModel } from './wanted-model.ts'
 
-/** What is found on a drive letter. */
+/** State of the runtime on one drive letter. */
 export interface RuntimeMountStatus {
   readonly active: boolean
   readonly owned_vfs_process: boolean
@@ -19,7 +19,7 @@ export interface RuntimeMountStatus {
   readonly launcher_runtime_evidence: boolean
   readonly mount_path_exists: boolean
   readonly launcher_projection_present: boolean
-  /** Windows has brought it up, and nobody uses it yet. */
+  /** True when Windows started the runtime and VTube Studio doesn't run yet. */
   readonly waits_for_vts: boolean
 }
 
@@ -34,7 +34,7 @@ export async function runtimeStatus(letter: string, vtsFolder: string): Promise<
     active,
     owned_vfs_process: driveIsUp,
     slow_runtime_present: slowRuntime,
-    watchdog_active: runtime !== null && (await isClaimed(watchdogClaim(letter))),
+    watchdog_active: runtime !== null && (await isLockHeld(watchdogLock(letter))),
     runtime_released: !active,
     launcher_runtime_evidence: runtime !== null || hasProjection,
     mount_path_exists: await driveExists(letter),
@@ -43,7 +43,7 @@ export async function runtimeStatus(letter: string, vtsFolder: string): Promise<
   }
 }
 
-/** True when every model file that can be used is up, so that a preparation would change nothing. */
+/** True when all undamaged models are unpacked, so that a preparation would change nothing. */
 async function isReady(runtime: RuntimeRecord, modelFiles: readonly string[]): Promise<boolean> {
   const isUp = runtime.mode === 'slow' ? hasCopies(runtime) : await isDriveUp(runtime)
   if (!isUp) return false
@@ -55,10 +55,13 @@ async function isReady(runtime: RuntimeRecord, modelFiles: readonly string[]): P
   })
 }
 
-/** Ready is what VTube Studio can use: a model that it has just missed takes another preparation. */
+/**
+ * Tells whether the encrypted models are ready. They aren't while VTube Studio misses one, since another preparation is
+ * needed then.
+ */
 export async function encryptedStatus(letter: string, vtsFolder: string) {
   const [runtime, files] = await Promise.all([findRuntime(letter, vtsFolder), findModelFiles(vtsFolder)])
-  const isMissed = (await readWanted(vtsFolder)) !== null
+  const isMissed = (await readWantedModel(vtsFolder)) !== null
   return {
     ready: runtime !== null && !isMissed && (await isReady(runtime, files)),
     has_encrypted_models: files.length > 0,
@@ -66,7 +69,7 @@ export async function encryptedStatus(letter: string, vtsFolder: string) {
   }
 }
 
-/** In slow mode the models lie in VTube Studio's own folder. */
+/** True when a model of slow mode is still in VTube Studio's model folder. */
 export function hasCopies(runtime: RuntimeRecord): boolean {
-  return runtime.models.some(model => existsSync(livePlaceOf(runtime, model).folder))
+  return runtime.models.some(model => isThereSync(pathsOf(runtime, model).folder))
 }

@@ -1,39 +1,39 @@
 import { type AnyAnswer, errorText } from '../../shared/results.ts'
+import { VtsFolderMissing } from '../models/vts-folder.ts'
 import { closeAllPrograms, installationAt, runningProgram } from '../vts/installation.ts'
-import { runtimeClaim, withClaim } from './claim.ts'
 import { resultOf } from './failures.ts'
 import { fallbackOf } from './model-cache.ts'
 import { removeLinks } from './projection.ts'
-import { allRuntimes, findRuntime } from './record.ts'
-import { type Kept, releaseRuntime, tellDiscarded } from './release.ts'
-import { clearStage } from './vts-stage.ts'
+import { allRuntimes, findRuntime, type RuntimeRecord, runtimesOf } from './record.ts'
+import { releaseRuntime, type SavedChanges, warnOfDiscarded } from './release.ts'
+import { runtimeLock, withLock } from './runtime-lock.ts'
+import { unloadEncryptedModel } from './vts-stage.ts'
 
 export interface StopRequest {
-  /** Empty when the caller knows none: then whatever runs on the letter. */
+  /** Empty to stop any runtime on the drive letter. */
   readonly vtsFolder: string
   readonly letter: string
-  /** VTube Studio stays open; only an encrypted model leaves its stage. */
+  /** True to leave VTube Studio open, and only unload an encrypted model. */
   readonly keepVts: boolean
   log(text: string): void
 }
 
 /**
- * Saves the users' changes, then takes the runtime away. Several at once do no harm: the later ones find nothing left.
- * `afterwards` may change what was saved and gives the result: nobody can bring the runtime up again before it is done.
+ * Saves the user's changes, then removes the runtime. `afterwards` may change what was saved and returns the answer; no
+ * other process can prepare the runtime before it has finished.
  */
 export async function stopRuntime(request: StopRequest, afterwards?: () => Promise<AnyAnswer>): Promise<AnyAnswer> {
   const { vtsFolder, letter, keepVts, log } = request
   const result = await resultOf(async () => {
     const folder = vtsFolder || (await findRuntime(letter))?.vtsFolder
     if (folder && !keepVts) await closeAllPrograms(installationAt(folder))
-    return withClaim(runtimeClaim, async () => {
-      const runtime = await findRuntime(letter, vtsFolder)
+    return withLock(runtimeLock, async () => {
+      const runtime = await findRuntimeToStop(letter, vtsFolder)
       if (runtime && keepVts) {
-        await clearStage(runtime, log).catch(error => log(`The stage was not cleared: ${errorText(error)}`))
+        await unloadEncryptedModel(runtime, log).catch(error => log(`The stage was not cleared: ${errorText(error)}`))
       }
       const kept = runtime ? await releaseRuntime(runtime) : null
-      // of an earlier run that nobody remembers
-      if (folder) removeLinks(folder, letter)
+      if (folder) removeForgottenLinks(folder, letter, log)
       if (!afterwards) return kept ? describeStop(kept) : nothingToStop
       await releaseLeftovers()
       return afterwards()
@@ -42,18 +42,42 @@ export async function stopRuntime(request: StopRequest, afterwards?: () => Promi
   return result.success ? result : { ...result, runtimeWasActive: true, cacheCommitted: false, vfsUnmounted: false }
 }
 
-/** All models share one cache: what lies behind another letter or folder would be saved over the change some day. */
+/** Removes links left by an earlier run. Errors are only logged, since these links lead nowhere. */
+function removeForgottenLinks(vtsFolder: string, letter: string, log: StopRequest['log']): void {
+  try {
+    removeLinks(vtsFolder, letter)
+  } catch (error) {
+    log(`Links into the drive were not removed: ${errorText(error)}`)
+  }
+}
+
+/** Finds the runtime by its letter, or else by its VTube Studio folder, since an installer may not know the letter. */
+async function findRuntimeToStop(letter: string, vtsFolder: string): Promise<RuntimeRecord | null> {
+  const runtime = await findRuntime(letter, vtsFolder)
+  if (runtime || vtsFolder === '') return runtime
+  return (await runtimesOf(vtsFolder))[0] ?? null
+}
+
+/**
+ * Releases all other runtimes that VTube Studio doesn't use. They would later save their state over the models' common
+ * cache.
+ */
 async function releaseLeftovers(): Promise<void> {
   for (const runtime of await allRuntimes()) {
     const isOnAir = (await runningProgram(installationAt(runtime.vtsFolder))) !== null
-    if (!isOnAir) await releaseRuntime(runtime)
+    if (!isOnAir) await releaseRuntime(runtime).catch(ignoreMissingFolder)
   }
+}
+
+/** Ignores that a disk isn't connected, which must not keep the user from a reset. */
+function ignoreMissingFolder(error: unknown): void {
+  if (!(error instanceof VtsFolderMissing)) throw error
 }
 
 const nothingToStop = { success: true, runtimeWasActive: false, cacheCommitted: true, vfsUnmounted: true }
 
-function describeStop({ saved, discarded }: Kept): AnyAnswer {
-  tellDiscarded(discarded)
+function describeStop({ saved, discarded }: SavedChanges): AnyAnswer {
+  warnOfDiscarded(discarded)
   return {
     success: true,
     runtimeWasActive: true,

@@ -13,31 +13,41 @@ import { startOwnCommand } from './program.ts'
 import { modelIDOf } from './projection.ts'
 import type { RuntimeRecord } from './record.ts'
 
-/** How the commands of the runtime meet a VTube Studio that is running or is to run. */
-export interface StageOptions {
+/** Options for starting VTube Studio, or restarting it when it runs. */
+export interface VtsStartOptions {
   readonly throughSteam: boolean
-  /** Also a VTube Studio that lists the models of the runtime: it is to find others. */
+  /** True to restart VTube Studio even if it lists all encrypted models, since it has to find others. */
   readonly mustRestart: boolean
   progress(progress: Progress): void
   log(text: string): void
 }
 
-/** Starts VTube Studio, or has a running one list the models of the runtime. */
-export async function showModels(vtsFolder: string, runtime: RuntimeRecord | null, options: StageOptions) {
+/** Starts VTube Studio. If it already runs, restarts it unless it lists the encrypted models. */
+export async function showModels(vtsFolder: string, runtime: RuntimeRecord | null, options: VtsStartOptions) {
   const installation = installationAt(vtsFolder)
   const wasRunning = (await runningProgram(installation)) !== null
   const ready = await makeReady(installation, options)
   if (!ready.success || !wasRunning || !(runtime || options.mustRestart)) return ready
-  // one whose files do not tell its id is in no list, however often VTube Studio starts
-  const modelIDs = runtime?.models.map(model => modelIDOf(runtime, model)).filter(Boolean) ?? []
-  return restartUnlessListed(installation, modelIDs, options)
+  return restartUnlessListed(installation, runtime ? await modelIDsOf(runtime) : [], options)
 }
 
-/** VTube Studio may look for new models only when it starts. What was on stage comes back afterwards. */
+/**
+ * Returns the ids of the unpacked models, without those that have none: VTube Studio would not list them after a
+ * restart, either.
+ */
+async function modelIDsOf(runtime: RuntimeRecord): Promise<readonly string[]> {
+  const found = await Promise.all(runtime.models.map(model => modelIDOf(runtime, model).catch(() => '')))
+  return found.filter(Boolean)
+}
+
+/**
+ * Restarts VTube Studio if it doesn't list these models, since it finds new models only when it starts. Then loads the
+ * model that it showed before.
+ */
 async function restartUnlessListed(
   installation: Installation,
   modelIDs: readonly string[],
-  options: StageOptions,
+  options: VtsStartOptions,
 ): Promise<AnyAnswer> {
   const session = <Result>(use: (session: Session) => Promise<Result>) =>
     withOneShotSession(installation, options.log, use)
@@ -58,18 +68,18 @@ async function restartUnlessListed(
   return ready
 }
 
-/** A process of its own starts it again: ours may be ended, and VTube Studio must not stay away from the viewers. */
+/** Closes VTube Studio. A separate process starts it again, even if this one is killed meanwhile. */
 async function closeForRestart(installation: Installation, port: number, throughSteam: boolean): Promise<void> {
   const running = await programOnPort(installation, port)
   if (!running) return
   refuseOutOfReach(running)
-  const place = ['--vts', installation.folder, '--port', String(port)]
-  await startOwnCommand('restart-vts', ...place, '--use_steam', String(throughSteam))
+  const target = ['--vts', installation.folder, '--port', String(port)]
+  await startOwnCommand('restart-vts', ...target, '--use_steam', String(throughSteam))
   await waitForEnd(running, 25_000)
 }
 
-/** Takes an encrypted model off the stage, so that VTube Studio saves its settings while the model can still be reached. */
-export async function clearStage(runtime: RuntimeRecord, log: (text: string) => void): Promise<void> {
+/** Unloads an encrypted model, so that VTube Studio saves its settings while the files are still there. */
+export async function unloadEncryptedModel(runtime: RuntimeRecord, log: (text: string) => void): Promise<void> {
   const installation = installationAt(runtime.vtsFolder)
   const folders = runtime.models.map(({ folder }) => path.join(installation.models, folder))
   if (!(await runningProgram(installation))) return

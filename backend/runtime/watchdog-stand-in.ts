@@ -1,37 +1,45 @@
-import { readdir } from 'node:fs/promises'
+import { entriesIn } from '../../platform/files.ts'
 import { identityOf, isRunning } from '../../platform/processes.ts'
 import { delay } from '../../shared/async/time-limit.ts'
-import { isClaimed, runtimeClaim, standInClaim, tryClaim, watchdogClaim, withClaim } from './claim.ts'
 import { startOwnCommand } from './program.ts'
 import { findRuntime, forgetRuntime, type RuntimeRecord, runtimeFolder } from './record.ts'
+import { isLockHeld, runtimeLock, standInLock, tryLock, watchdogLock, withLock } from './runtime-lock.ts'
 
 /**
- * The launcher starts the watchdog when a launch has succeeded, and stops a runtime without one when it quits. In between
- * it may be killed, so a stand-in watches over it from the first change on.
+ * Starts a temporary watchdog. The launcher starts the real one only after a successful launch, and it may be killed
+ * before.
  */
 export async function startStandIn({ vtsFolder, letter }: RuntimeRecord): Promise<void> {
-  if (!process.env.LAUNCHER_PROCESS || (await isClaimed(standInClaim(letter)))) return
+  if (!process.env.LAUNCHER_PROCESS || (await isLockHeld(standInLock(letter)))) return
   await startOwnCommand('runtime-watchdog', '--stand_in', 'true', '--vts', vtsFolder, '--mount', letter)
 }
 
-/** True when the launcher has ended and left a runtime behind that nobody guards. */
-export async function outliveLauncher(letter: string): Promise<boolean> {
-  if (!(await tryClaim(standInClaim(letter)))) return false
+/**
+ * Waits until the launcher ends or the real watchdog starts. True when the launcher has left a runtime without a
+ * watchdog.
+ */
+export async function waitForLauncherEnd(letter: string): Promise<boolean> {
+  if (!(await tryLock(standInLock(letter)))) return false
   const launcher = await identityOf(Number(process.env.LAUNCHER_PROCESS))
   while (launcher && (await isRunning(launcher))) {
     await delay(500)
-    if ((await isClaimed(watchdogClaim(letter))) || !(await isAnythingLeft(letter))) return false
+    if ((await isLockHeld(watchdogLock(letter))) || !(await mayRuntimeExist(letter))) return false
   }
-  return isAnythingLeft(letter)
+  return mayRuntimeExist(letter)
 }
 
-/** A preparation that has just begun may still have to write the record, so its end is waited for. */
-async function isAnythingLeft(letter: string): Promise<boolean> {
+/** True also when the runtime's files can't be read: the watchdog tries again later. */
+function mayRuntimeExist(letter: string): Promise<boolean> {
+  return runtimeExists(letter).catch(() => true)
+}
+
+/** True when a runtime exists. Waits for a preparation that is under way, which may not have written the record yet. */
+async function runtimeExists(letter: string): Promise<boolean> {
   if (await findRuntime(letter)) return true
-  return withClaim(runtimeClaim, async () => {
+  return withLock(runtimeLock, async () => {
     if (await findRuntime(letter)) return true
-    const entries = await readdir(runtimeFolder(letter), { withFileTypes: true }).catch(() => [])
-    // The users' models lie in folders; files alone are what an interrupted save has left.
+    const entries = await entriesIn(runtimeFolder(letter))
+    // Unpacked models are folders. Files alone come from an interrupted save
     if (entries.every(entry => entry.isFile())) await forgetRuntime(letter)
     return false
   })

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { RuntimeRecord } from './record.ts'
-import { VtsWatch } from './watchdog-vts.ts'
+import { VtsPresence } from './watchdog-vts.ts'
 
 test('a launch that prepares the runtime anew gives VTube Studio new time to come', async () => {
   const runtime: RuntimeRecord = {
@@ -16,11 +16,11 @@ test('a launch that prepares the runtime anew gives VTube Studio new time to com
     models: [],
     damaged: {},
   }
-  const vts = new VtsWatch()
+  const vts = new VtsPresence()
   const missed: number[] = []
   for (const preparedAt of [1, 1, 1, 2, 2]) {
-    await vts.look({ ...runtime, preparedAt })
-    missed.push(vts.missed)
+    await vts.check({ ...runtime, preparedAt })
+    missed.push(vts.missedChecks)
   }
   expect(missed).toEqual([0, 1, 2, 0, 1])
 })

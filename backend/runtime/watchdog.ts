@@ -1,79 +1,79 @@
 import { delay } from '../../shared/async/time-limit.ts'
 import { errorText } from '../../shared/results.ts'
-import { tryClaim, watchdogClaim } from './claim.ts'
 import { isDriveUp, startDrive } from './drive.ts'
-import { isLaidOut, lastChangeIn } from './live-model.ts'
-import { livePlaceOf } from './projection.ts'
+import { pathsOf } from './projection.ts'
 import { findRuntime, type RuntimeRecord, saveRuntime, withRuntime } from './record.ts'
-import { keepModel, releaseRuntime } from './release.ts'
-import { VtsWatch } from './watchdog-vts.ts'
+import { forEachModel, releaseRuntime, saveModelChanges } from './release.ts'
+import { tryLock, watchdogLock } from './runtime-lock.ts'
+import { isUnpacked, lastChangeIn } from './unpacked-model.ts'
+import { VtsPresence } from './watchdog-vts.ts'
 
 export interface WatchdogOptions {
   readonly letter: string
   readonly vtsFolder: string
-  /** Seconds between two looks at the drive and at VTube Studio. */
+  /** Seconds between two checks of the drive and VTube Studio. */
   readonly poll: number
-  /** Seconds between two saves of the users' changes. */
+  /** Seconds between two saves of the user's changes. */
   readonly interval: number
-  /** Seconds for which a model must be left alone before it is saved. */
+  /** Seconds without a change after which a model is saved. */
   readonly settle: number
   log(text: string): void
 }
 
-/** A restart of VTube Studio, by the user or by the launcher, must not take the models away. */
-const pollsWithoutVts = 15
+/** Checks without VTube Studio after which the runtime is released. A restart of VTube Studio takes less time. */
+const maxPollsWithoutVts = 15
 
 /**
- * Guards a runtime until it has been released: brings a lost drive back, saves changes now and then, and takes the
- * runtime away some time after VTube Studio has been closed. A second one for the same runtime ends at once.
+ * Guards a runtime until it is released: restarts a lost drive, saves changes regularly, and releases the runtime some
+ * time after VTube Studio has closed. A second watchdog for the same runtime ends at once.
  */
 export async function guardRuntime(options: WatchdogOptions): Promise<void> {
   const { letter, vtsFolder, log } = options
-  const claim = await tryClaim(watchdogClaim(letter))
-  if (!claim) return log('This runtime has its watchdog already')
-  const vts = new VtsWatch()
+  const lock = await tryLock(watchdogLock(letter))
+  if (!lock) return log('This runtime has its watchdog already')
+  const vts = new VtsPresence()
   let savedAt = Date.now()
   for (;;) {
     await delay(options.poll * 1000)
     try {
       const runtime = await findRuntime(letter, vtsFolder)
       if (!runtime) break
-      await vts.look(runtime)
-      if (vts.missed >= pollsWithoutVts && !runtime.resident) {
-        await withRuntime(letter, vtsFolder, current => releaseAbandoned(current, vts))
+      await vts.check(runtime)
+      if (vts.missedChecks >= maxPollsWithoutVts && !runtime.resident) {
+        await withRuntime(letter, vtsFolder, current => releaseUnlessVtsRuns(current, vts))
         continue
       }
       if (runtime.mode === 'drive' && !(await isDriveUp(runtime))) await withRuntime(letter, vtsFolder, reviveDrive)
-      if (Date.now() - savedAt >= options.interval * 1000 || vts.missed === 1) {
+      if (Date.now() - savedAt >= options.interval * 1000 || vts.missedChecks === 1) {
         savedAt = Date.now()
-        await withRuntime(letter, vtsFolder, current => keepQuietModels(current, options.settle))
+        await withRuntime(letter, vtsFolder, current => saveIdleModels(current, options.settle))
       }
     } catch (error) {
       log(`Will be tried again: ${errorText(error)}`)
     }
   }
-  await claim.release()
+  await lock.release()
 }
 
-/** A launch may have prepared it anew while the watchdog waited for its turn. */
-async function releaseAbandoned(runtime: RuntimeRecord, vts: VtsWatch): Promise<void> {
-  await vts.look(runtime)
-  if (vts.missed > 0) await releaseRuntime(runtime)
+/** Releases the runtime unless VTube Studio has started again while the watchdog waited for the lock. */
+async function releaseUnlessVtsRuns(runtime: RuntimeRecord, vts: VtsPresence): Promise<void> {
+  await vts.check(runtime)
+  if (vts.missedChecks > 0) await releaseRuntime(runtime)
 }
 
 async function reviveDrive(runtime: RuntimeRecord): Promise<void> {
   if (!(await isDriveUp(runtime))) await startDrive(runtime)
 }
 
-/** No system holds back longer what it has to write. */
-const writtenAfter = 60_000
+/** Milliseconds after which Windows has surely written a file to the disk. */
+const writtenAfterMs = 60_000
 
-async function keepQuietModels(runtime: RuntimeRecord, settle: number): Promise<void> {
-  const isOnDisk = Date.now() - runtime.preparedAt >= writtenAfter
+async function saveIdleModels(runtime: RuntimeRecord, settle: number): Promise<void> {
+  const isOnDisk = Date.now() - runtime.preparedAt >= writtenAfterMs
   if (isOnDisk !== runtime.isOnDisk) await saveRuntime({ ...runtime, isOnDisk })
-  for (const model of runtime.models) {
-    const place = livePlaceOf(runtime, model)
-    const isQuiet = isLaidOut(place) && Date.now() - lastChangeIn(place) >= settle * 1000
-    if (isQuiet) await keepModel(runtime, model)
-  }
+  await forEachModel(runtime, async model => {
+    const paths = pathsOf(runtime, model)
+    const isIdle = isUnpacked(paths) && Date.now() - lastChangeIn(paths) >= settle * 1000
+    if (isIdle) await saveModelChanges(runtime, model)
+  })
 }

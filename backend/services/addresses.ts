@@ -1,7 +1,7 @@
 import { isSecure } from '../../shared/secure-address.ts'
 import { ServiceFailure } from './failures.ts'
 
-/** The maker's web services. Each address is a setting; a build may write it in the place of its variable. */
+/** Addresses of the maker's web services. A release build replaces each `process.env.NAME` with its value. */
 const settings = {
   account: () => process.env.QUOREL_ACCOUNT_SERVICE,
   shop: () => process.env.QUOREL_SHOP_SERVICE,
@@ -12,7 +12,7 @@ const settings = {
 
 export type ServiceName = keyof typeof settings
 
-/** Throws a failure for the user when this copy of the launcher does not know where the service is. */
+/** Returns the address of a request. Throws a `ServiceFailure` when the service's address is unknown or insecure. */
 export function addressOf(service: ServiceName, request: string): URL {
   const base = settings[service]()
   if (!base) throw new ServiceFailure('notSet')

@@ -20,7 +20,7 @@ afterAll(() => {
 beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] }))
 afterEach(() => void vi.useRealTimers())
 
-/** A slow line: each piece comes after this many seconds. */
+/** Sends an answer in pieces, with a pause of so many seconds before each. Returns how `ask` ended. */
 async function answerOverSlowLine(seconds: readonly number[]) {
   const answer = ask({ service: 'letters', request: 'images', content: {}, answer: v.object({}), session: null })
   const outcome = answer.then(
@@ -30,7 +30,7 @@ async function answerOverSlowLine(seconds: readonly number[]) {
   const [, response] = (await once(server, 'request')) as [unknown, ServerResponse]
   response.write('{"success":')
   for (const pause of seconds) {
-    await comesThrough()
+    await arrival()
     await vi.advanceTimersByTimeAsync(pause * 1000)
     response.write(' ')
   }
@@ -38,8 +38,8 @@ async function answerOverSlowLine(seconds: readonly number[]) {
   return outcome
 }
 
-/** What was sent over loopback is there a moment later. */
-const comesThrough = () => new Promise(resolve => realTimeout(resolve, 50))
+/** Waits until `ask` has received what the server has sent. */
+const arrival = () => new Promise(resolve => realTimeout(resolve, 50))
 
 test.each([
   [[19, 19, 19], 'whole'],

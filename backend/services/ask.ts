@@ -5,34 +5,34 @@ import type { Success } from '../../shared/results.ts'
 import { addressOf, type ServiceName } from './addresses.ts'
 import { ServiceFailure } from './failures.ts'
 
-export interface Question<Members> {
+export interface ServiceRequest<Members> {
   readonly service: ServiceName
   readonly request: string
   readonly content: UnknownRecord
-  /** What a success must look like. */
+  /** Schema for the members of a successful answer. */
   readonly answer: v.GenericSchema<unknown, Members>
-  /** The sign-in that the question is asked with. */
+  /** Token of the signed-in account, or null to send none. */
   readonly session: string | null
 }
 
-/** Only silence has a limit: the pictures of a letter may take minutes to come. */
-const patience = 20_000
-const largestAnswer = 256 * 1024 * 1024
+/** Milliseconds without new data after which a request fails. A letter with large images may take minutes. */
+const silenceTimeoutMs = 20_000
+const maxAnswerBytes = 256 * 1024 * 1024
 
-/** Asks a web service of the maker. Throws a `ServiceFailure` for everything but a success that can be understood. */
-export async function ask<Members extends object>(question: Question<Members>): Promise<Members & Success> {
+/** Sends a request to a web service. Throws a `ServiceFailure` unless the answer is a success of this schema. */
+export async function ask<Members extends object>(question: ServiceRequest<Members>): Promise<Members & Success> {
   const silence = new AbortController()
-  const limit = setTimeout(() => silence.abort(new DOMException('Nothing comes', 'TimeoutError')), patience)
+  const limit = setTimeout(() => silence.abort(new DOMException('Nothing comes', 'TimeoutError')), silenceTimeoutMs)
   try {
     const response = await send(question, silence.signal)
-    return understood(question, response, await readAnswer(response, () => limit.refresh()))
+    return parseAnswer(question, response, await readAnswer(response, () => limit.refresh()))
   } finally {
     clearTimeout(limit)
   }
 }
 
-function understood<Members extends object>(
-  question: Question<Members>,
+function parseAnswer<Members extends object>(
+  question: ServiceRequest<Members>,
   response: Response,
   answer: unknown,
 ): Members & Success {
@@ -43,14 +43,17 @@ function understood<Members extends object>(
   return { ...output, success: true }
 }
 
-async function send({ service, request, content, session }: Question<unknown>, signal: AbortSignal): Promise<Response> {
+async function send(
+  { service, request, content, session }: ServiceRequest<unknown>,
+  signal: AbortSignal,
+): Promise<Response> {
   const address = addressOf(service, request)
   try {
     return await fetchFromWeb(address, {
       method: 'POST',
       headers: { 'Content-Type': 'application/json', ...(session ? { Authorization: `Bearer ${session}` } : {}) },
       body: JSON.stringify(content),
-      // A password follows nobody to another address.
+      // A redirect could send a password to another server
       redirect: 'error',
       signal,
     })
@@ -59,21 +62,21 @@ async function send({ service, request, content, session }: Question<unknown>, s
   }
 }
 
-async function readAnswer({ body }: Response, onPiece: () => void): Promise<unknown> {
-  const pieces: Uint8Array[] = []
+async function readAnswer({ body }: Response, onChunk: () => void): Promise<unknown> {
+  const chunks: Uint8Array[] = []
   let size = 0
   try {
-    for await (const piece of body ?? []) {
-      onPiece()
-      pieces.push(piece)
-      size += piece.length
-      if (size > largestAnswer) return null
+    for await (const chunk of body ?? []) {
+      onChunk()
+      chunks.push(chunk)
+      size += chunk.length
+      if (size > maxAnswerBytes) return null
     }
   } catch (error) {
     throw lostConnection(error)
   }
   try {
-    return JSON.parse(Buffer.concat(pieces).toString())
+    return JSON.parse(Buffer.concat(chunks).toString())
   } catch {
     return null
   }
@@ -84,8 +87,8 @@ function lostConnection(error: unknown): ServiceFailure {
   return new ServiceFailure(isLate ? 'tooSlow' : 'unreachable')
 }
 
-/** The service's own reason for the user. It may quote what it was sent, and the reason goes into logs. */
-function refusalOf(answer: UnknownRecord, { content, session }: Question<unknown>): ServiceFailure {
+/** Makes a failure from the service's error message. Masks secrets that the message repeats, since it is logged. */
+function refusalOf(answer: UnknownRecord, { content, session }: ServiceRequest<unknown>): ServiceFailure {
   const [text, code] = [textOf(answer.error) || textOf(answer.message), textOf(answer.code)]
   if (!text) return new ServiceFailure('broken')
   const secrets = [session, ...secretMembers.map(name => content[name])].filter(value => textOf(value) !== '')

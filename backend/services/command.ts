@@ -1,37 +1,36 @@
 import { type AnyAnswer, errorText, type Result } from '../../shared/results.ts'
 import type { Command, CommandContext } from '../command.ts'
 import { AnswerStatus } from '../downloads/web.ts'
-import { failureOf } from '../vts/errors.ts'
+import { failureOf } from '../failures.ts'
 import { ServiceFailure } from './failures.ts'
 
-/** A command that speaks to the maker's services: whatever goes wrong there is an ordinary answer. */
+/** Makes a command that calls web services. Their errors become failure records with `membersOfFailure`. */
 export function serviceCommand<Reply extends Result>(
   run: (context: CommandContext) => Promise<Reply>,
   membersOfFailure: Readonly<Record<string, unknown>> = {},
 ): Command {
   return async context => {
     try {
-      return printable(await run(context))
+      return withSuccessFirst(await run(context))
     } catch (error) {
-      return { ...printable(resultOf(error)), ...membersOfFailure }
+      return { ...withSuccessFirst(resultOf(error)), ...membersOfFailure }
     }
   }
 }
 
-/** Downloads and disks explain themselves; for a server that offers nothing there is nothing to explain. */
+/** Returns the failure record for an error of a service, a download or the disk. Throws other errors again. */
 function resultOf(error: unknown): Result {
-  if (error instanceof ServiceFailure) return error.result
   if (error instanceof AnswerStatus) return new ServiceFailure('broken').result
   const explained = failureOf(error)
   if (!explained) throw error
   return { ...explained, message: explained.error }
 }
 
-function printable({ success, ...members }: Result): AnyAnswer {
+function withSuccessFirst({ success, ...members }: Result): AnyAnswer {
   return { success, ...members }
 }
 
-/** What only makes things easier later must not spoil what has succeeded. */
-export async function besides({ log }: CommandContext, operation: Promise<void>): Promise<void> {
+/** Waits for an operation that the command's result doesn't depend on, and only logs its errors. */
+export async function logFailure({ log }: CommandContext, operation: Promise<void>): Promise<void> {
   await operation.catch(error => log(errorText(error)))
 }

@@ -1,14 +1,11 @@
-import type { Refused } from '../../shared/results.ts'
+import { ActionFailure } from '../failures.ts'
 
-/** Ends a command with a record for the user. Its texts never hold an address or anything else that was sent. */
-export class ServiceFailure extends Error {
-  readonly result: Refused & { readonly error: string; readonly error_en?: string; readonly error_ja?: string }
-
+/** A failed request to a web service. Its texts never contain the address or the data that was sent. */
+export class ServiceFailure extends ActionFailure {
   constructor(reason: Reason | { readonly error: string; readonly code?: string }) {
     const { error, ...members } = typeof reason === 'string' ? known[reason] : reason
-    super(error)
-    // Some pages read one of them, some the other.
-    this.result = { success: false, ...members, error, message: error }
+    // Some pages show `error`, others `message`
+    super(error, { ...members, message: error })
   }
 }
 

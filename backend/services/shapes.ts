@@ -3,10 +3,10 @@ import * as v from 'valibot'
 export const text = v.pipe(v.string(), v.nonEmpty())
 export const textOrNumber = v.union([v.string(), v.number()])
 
-/** The number of an order, which some answers give as a number indeed. */
+/** An order number as text. Some answers contain it as a JSON number. */
 export const orderNumber = optional(v.pipe(textOrNumber, v.transform(String)))
 
-/** A member that a page can do without: one of another kind counts as missing. */
+/** Makes a member optional. A value of another type counts as missing. */
 export function optional<Schema extends v.GenericSchema>(schema: Schema) {
   return v.fallback(v.optional(schema), undefined)
 }

@@ -1,19 +1,26 @@
-import { stat } from 'node:fs/promises'
 import path from 'node:path'
 import * as v from 'valibot'
-import { insideFolder, isInside, isSamePath } from '../../platform/files.ts'
+import {
+  insideFolder,
+  isInside,
+  isPlainFileName,
+  isSamePath,
+  lstatIfThere,
+  namesIn,
+  statIfThere,
+} from '../../platform/files.ts'
 import { isLocalPath } from '../../shared/local-path.ts'
-import { isItemFile, isMusic } from '../../shared/media-files.ts'
+import { isBackgroundFile, isMusic, isPhoto } from '../../shared/media-files.ts'
 import { flag, text } from '../../shared/outside-records.ts'
 import { findModelFiles, findNamedModels, stemOf } from '../models/encrypted-models.ts'
 import { isProtectedDomain, type ProtectedDomain, sealedFileOf } from '../protected/assets.ts'
-import { allRuntimes, type LiveModel } from '../runtime/record.ts'
-import { readBackgrounds } from '../vts/background-files.ts'
-import { presetEnding } from '../vts/effect-presets.ts'
+import { isDecryptedCopy } from '../protected/projection.ts'
+import { runtimesOf } from '../runtime/record.ts'
+import { presetExtension } from '../vts/effect-presets.ts'
 import type { Installation } from '../vts/installation.ts'
 import { listModelFiles } from '../vts/model-file.ts'
 
-/** An asset as the page lists it for a bundle or package. */
+/** An asset that the page wants to share or to put into a package. */
 export const listedAsset = v.looseObject({
   domain: text,
   id: text,
@@ -23,92 +30,140 @@ export const listedAsset = v.looseObject({
   modelName: text,
   sourcePath: text,
   datPath: text,
+  /** Music that is stored in the workflow itself. */
+  dataUrl: text,
   path: text,
   isBuiltinAsset: flag,
 })
 export type ListedAsset = Readonly<v.InferOutput<typeof listedAsset>>
 
-export interface AssetSource {
-  /** A file, or a folder with everything in it. */
+export interface AssetToShare {
+  /** Path of a file, or of a folder that belongs to the asset as a whole. */
   readonly path: string
   readonly isFolder: boolean
-  /** Encrypted, and travels as it is. */
+  /** True if the file is encrypted. It is shared without decrypting it. */
   readonly isSealed: boolean
 }
 
 /**
- * Finds what the asset is on this computer, or null. The page's records may stem from a bundle of somebody else, so a
- * path in them counts only for a file that such an asset can be.
+ * Finds an asset on this computer. Null if it isn't there; throws if the disk can't be read. The page's records can
+ * come from strangers, so they can only select VTube Studio's files and the user's models. Only music can be anywhere
+ * on the disk.
  */
-export async function findAsset(asset: ListedAsset, installation: Installation): Promise<AssetSource | null> {
+export async function findAsset(asset: ListedAsset, installation: Installation): Promise<AssetToShare | null> {
   const { domain, fileName } = asset
-  const isUsable = (file: string) => path.isAbsolute(file) && (isLocalPath(file) || isInside(installation.folder, file))
-  const given = [asset.sourcePath, asset.path, asset.datPath].filter(isUsable)
-  if (domain === 'models') return findModel(asset, given, installation)
-  if (domain === 'audio') return firstThere(given.filter(isMusic))
-  if (domain === 'itemScenes') return firstThere([insideFolder(installation.itemScenes, fileName) ?? ''])
-  if (!isProtectedDomain(domain)) return null
-  const folder = installation[domain]
-  const usable = given.filter(file => isMedia(file) || isInside(folder, file))
-  const named = domain === 'backgrounds' ? await findBackground(folder, fileName) : namedFile(domain, folder, fileName)
-  const found = await firstThere(named ? [...usable, named] : usable)
-  const sealed = found && isInside(folder, found.path) ? sealedFileOf(domain, path.basename(found.path)) : null
-  // what is protected here leaves this computer only as it lies on the disk
-  return (await firstThere(sealed ? [sealed] : [], true)) ?? found
+  if (domain === 'models') return findModel(asset, installation)
+  if (domain === 'audio') return findMusic(asset, installation)
+  if (domain === 'itemScenes') return sourceAt(insideFolder(installation.itemScenes, fileName))
+  return isProtectedDomain(domain) ? findFile(domain, asset, installation) : null
 }
 
-function namedFile(domain: ProtectedDomain, folder: string, fileName: string): string | null {
-  return insideFolder(folder, domain === 'effects' ? fileName.replace(/(\.effects\.json)?$/i, presetEnding) : fileName)
+function recordedPathsOf({ sourcePath, path: recordedPath, datPath }: ListedAsset): readonly string[] {
+  return [sourcePath, recordedPath, datPath].filter(file => path.isAbsolute(file))
 }
 
-async function findBackground(folder: string, fileName: string): Promise<string | null> {
-  const backgrounds = await readBackgrounds(folder)
-  const file = backgrounds.find(background => [background.fileName, background.name].includes(fileName))
-  return file?.path ?? null
-}
-
-async function findModel(
-  asset: ListedAsset,
-  given: readonly string[],
-  installation: Installation,
-): Promise<AssetSource | null> {
-  const files = await listModelFiles(installation.models)
-  const names = [asset.vtsModelName, asset.modelName, asset.name, asset.fileName].filter(Boolean)
-  const known =
-    files.find(({ modelID }) => modelID !== '' && modelID === asset.id) ??
-    files.find(file =>
-      names.some(name => path.basename(file.path) === name || path.basename(file.path) === `${name}.vtube.json`),
-    )
-  const folders = [...given, ...(known ? [path.dirname(known.path)] : [])].filter(place =>
-    isInside(installation.models, place),
+async function findMusic(asset: ListedAsset, { folder }: Installation): Promise<AssetToShare | null> {
+  const [file] = recordedPathsOf(asset).filter(
+    recordedPath => isMusic(recordedPath) && (isLocalPath(recordedPath) || isInside(folder, recordedPath)),
   )
-  for (const folder of folders) {
-    const live = await liveModelIn(folder, installation)
-    const found = live
-      ? await firstThere([path.join(installation.folder, `${live.name}.dat`)], true)
-      : await firstThere([folder])
-    if (found) return found
+  const found = await sourceAt(file)
+  return found && !found.isFolder ? found : null
+}
+
+/**
+ * Finds an item, background or effect preset. VTube Studio's folders hold decrypted copies of encrypted assets, which
+ * must not leave this computer: returns the encrypted file instead.
+ */
+async function findFile(
+  domain: ProtectedDomain,
+  asset: ListedAsset,
+  installation: Installation,
+): Promise<AssetToShare | null> {
+  const folder = installation[domain]
+  const [first = '', ...inner] = pathPartsIn(folder, asset) ?? asset.fileName.split(/[\\/]/)
+  const name = fileNameIn(domain, first, await namesIn(folder))
+  if (!name) return null
+  const sealed = await sourceAt(sealedFileOf(domain, name))
+  if (sealed) return inner.length === 0 ? { ...sealed, isSealed: true } : null
+  if (await isDecryptedCopy(installation.folder, domain, name)) return null
+  if (inner.length === 0) {
+    const source = await sourceAt(path.join(folder, name))
+    return source?.isFolder && !(await isItemFolder(source.path)) ? null : source
   }
-  const stems = (await Promise.all(names.map(name => findNamedModels(installation.folder, name)))).flat()
-  const modelFiles = await findModelFiles(installation.folder)
-  const sealed = modelFiles.filter(file => given.includes(file) || stems.includes(stemOf(file)))
-  return firstThere(sealed, true)
+  // Item scenes can show web pages and videos in subfolders
+  return domain === 'items' ? findInnerFile(folder, [name, ...inner]) : null
 }
 
-/** Its files are decrypted, so only the model file behind them may travel. */
-async function liveModelIn(folder: string, installation: Installation): Promise<LiveModel | null> {
-  const runtimes = (await allRuntimes()).filter(runtime => isSamePath(runtime.vtsFolder, installation.folder))
-  return runtimes.flatMap(({ models }) => models).find(live => live.folder === path.basename(folder)) ?? null
+/**
+ * Returns false for folders that VTube Studio doesn't show as an item, such as the one with all web pages. A stranger's
+ * scene could name it and so add all its images to an export.
+ */
+async function isItemFolder(folder: string): Promise<boolean> {
+  return (await namesIn(folder)).some(name => isPhoto(name) || name.endsWith('.model3.json'))
 }
 
-async function firstThere(files: readonly string[], isSealed = false): Promise<AssetSource | null> {
-  for (const file of files) {
-    const entry = await stat(file).catch(() => null)
-    if (entry) return { path: file, isFolder: entry.isDirectory(), isSealed }
-  }
-  return null
+/** Finds a file in a subfolder. Refuses links, since they could lead out of VTube Studio's folder. */
+async function findInnerFile(folder: string, parts: readonly string[]): Promise<AssetToShare | null> {
+  if (!parts.every(isPlainFileName)) return null
+  const paths = parts.map((_, index) => path.join(folder, ...parts.slice(0, index + 1)))
+  const entries = await Promise.all(paths.map(lstatIfThere))
+  const isFile = entries.every((entry, index) => (index === paths.length - 1 ? entry?.isFile() : entry?.isDirectory()))
+  return isFile ? sourceAt(paths.at(-1)) : null
 }
 
-function isMedia(file: string): boolean {
-  return isItemFile(file) || file.toLowerCase().endsWith(presetEnding)
+function fileNameIn(domain: ProtectedDomain, wanted: string, names: readonly string[]): string | undefined {
+  if (domain === 'effects') return nameAsListed(wanted.replace(/(\.effects\.json)?$/i, presetExtension), names)
+  const backgrounds = domain === 'backgrounds' ? names.filter(isBackgroundFile) : []
+  return nameAsListed(wanted, names) ?? backgrounds.find(name => path.parse(name).name === wanted)
+}
+
+async function findModel(asset: ListedAsset, installation: Installation): Promise<AssetToShare | null> {
+  const { folder: vtsFolder, models } = installation
+  const names = [asset.vtsModelName, asset.modelName, asset.name, asset.fileName].filter(Boolean)
+  const folder = await findModelFolder(asset, names, models)
+  const runtimes = await runtimesOf(vtsFolder)
+  const unpackedModel = runtimes.flatMap(runtime => runtime.models).find(model => model.folder === folder)
+  // While a model is in use, its folder holds decrypted files, which must not leave this computer: share the encrypted
+  // file instead
+  if (folder && !unpackedModel) return sourceAt(path.join(models, folder))
+  const stems = unpackedModel
+    ? [unpackedModel.name]
+    : (await Promise.all(names.map(name => findNamedModels(vtsFolder, name)))).flat()
+  const given = unpackedModel ? [] : recordedPathsOf(asset)
+  const files = await findModelFiles(vtsFolder)
+  const sealed = await sourceAt(files.find(file => given.includes(file) || stems.includes(stemOf(file))))
+  return sealed && { ...sealed, isSealed: true }
+}
+
+/** Returns the name of the model's folder among VTube Studio's models. */
+async function findModelFolder(
+  asset: ListedAsset,
+  names: readonly string[],
+  models: string,
+): Promise<string | undefined> {
+  const [given = ''] = pathPartsIn(models, asset) ?? []
+  const files = await listModelFiles(models)
+  const isNamed = ({ path: file }: { readonly path: string }) =>
+    names.some(name => [name, `${name}.vtube.json`].includes(path.basename(file)))
+  const known = files.find(({ modelID }) => modelID !== '' && modelID === asset.id) ?? files.find(isNamed)
+  return nameAsListed(given, await namesIn(models)) ?? (known && path.basename(path.dirname(known.path)))
+}
+
+/** Splits the asset's path relative to the folder. Null if the asset's record has no path in this folder. */
+function pathPartsIn(folder: string, asset: ListedAsset): readonly string[] | null {
+  const recordedPath = recordedPathsOf(asset).find(file => isInside(folder, file) && !isSamePath(folder, file))
+  return recordedPath ? path.relative(folder, recordedPath).split(path.sep) : null
+}
+
+/**
+ * Returns the name as the folder lists it. Windows also opens a file by its short name, such as `MYHAT~1.PNG`, for
+ * which no encrypted file would be found.
+ */
+function nameAsListed(wanted: string, names: readonly string[]): string | undefined {
+  return names.find(name => name === wanted) ?? names.find(name => name.toLowerCase() === wanted.toLowerCase())
+}
+
+async function sourceAt(file: string | null | undefined): Promise<AssetToShare | null> {
+  const entry = file ? await statIfThere(file) : null
+  return file && entry ? { path: file, isFolder: entry.isDirectory(), isSealed: false } : null
 }

@@ -1,10 +1,10 @@
 import * as v from 'valibot'
 import { flag, listOf, text } from '../../shared/outside-records.ts'
-import { ActionFailure } from '../vts/errors.ts'
+import { ActionFailure } from '../failures.ts'
 
 /**
- * A share bundle: `manifest.json` as the page has made it, the files of its assets below `assets`, and `assets.json`,
- * which tells whose files they are.
+ * A share bundle is a ZIP archive with `manifest.json` from the page, the files of the assets below `assets`, and
+ * `assets.json`, which says which files belong to which asset.
  */
 
 export const manifestFile = 'manifest.json'
@@ -12,29 +12,29 @@ export const assetsFile = 'assets.json'
 
 const bundledAsset = v.object({
   domain: v.picklist(['models', 'items', 'itemScenes', 'backgrounds', 'effects', 'audio']),
-  /** As the page has named it; workflows find their files again by it. */
+  /** The id that workflows use for the asset. */
   id: text,
   name: text,
-  /** Of the file or folder that it was. */
+  /** Original name of the file or folder. */
   fileName: v.string(),
   isFolder: flag,
-  /** Of an item that is a page: the file in its folder that VTube Studio opens. */
+  /** The page in the item's folder that VTube Studio opens. Empty if the asset isn't a web item. */
   entry: text,
-  /** Encrypted, and stays so on the other computer. */
+  /** True if the asset is encrypted. It is installed without decrypting it. */
   isSealed: flag,
   files: listOf(v.object({ path: v.string(), sha256: v.string() })),
 })
 export type BundledAsset = Readonly<v.InferOutput<typeof bundledAsset>>
 
-/** An asset with the file or folder of the archive that holds everything of its own. */
-export interface PlacedAsset {
+/** An asset with its file or folder in the archive. */
+export interface ArchivedAsset {
   readonly asset: BundledAsset
   readonly root: string
 }
 
 export const bundledAssets = v.object({ schema: v.literal('cp_bundle_assets'), assets: listOf(bundledAsset) })
 
-/** What the page's own manifest tells about the bundle. */
+/** The members of the page's manifest that the backend reads. */
 export const bundleManifest = v.looseObject({ schema: v.literal('cp_bundle'), type: v.string(), tabId: text })
 export type BundleManifest = v.InferOutput<typeof bundleManifest>
 
@@ -46,7 +46,7 @@ export function damagedBundle(): ActionFailure {
   })
 }
 
-export function boundlessBundle(): ActionFailure {
+export function oversizedBundle(): ActionFailure {
   return new ActionFailure({
     zh: '分享包的内容多得不合常理，未导入任何内容',
     en: 'The share package holds more than anybody could use; nothing was imported',

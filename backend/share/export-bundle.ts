@@ -1,17 +1,20 @@
-import { stat } from 'node:fs/promises'
 import path from 'node:path'
 import * as v from 'valibot'
+import { statIfReadable } from '../../platform/files.ts'
 import { flag, listOf } from '../../shared/outside-records.ts'
+import { portableJson } from '../archives/portable-json.ts'
 import { writeArchive } from '../archives/write-archive.ts'
-import { belongsToPage } from '../assets/file-kinds.ts'
 import type { Progress } from '../command.ts'
+import { anyFailureOf, type Failure } from '../failures.ts'
 import type { Installation } from '../vts/installation.ts'
-import { type AssetSource, findAsset, type ListedAsset, listedAsset } from './asset-source.ts'
+import { type AssetToShare, findAsset, type ListedAsset, listedAsset } from './asset-source.ts'
 import { assetsFile, type BundledAsset, manifestFile } from './bundle.ts'
-import { isInstallable } from './installable.ts'
+import { embeddedMusic } from './embedded-music.ts'
+import { isInstallable, unlessDamaged } from './installable.ts'
 import { filesOfPage, isItemPage } from './item-page.ts'
 import { readPortableScene } from './item-scene.ts'
 import { filesOf, type PackedFile, packFiles } from './pack-asset.ts'
+import { requireBounds } from './require-bounds.ts'
 
 export const exportRequest = v.object({
   manifest: v.looseObject({}),
@@ -23,14 +26,21 @@ export const exportRequest = v.object({
 export type ExportRequest = Readonly<v.InferOutput<typeof exportRequest>>
 
 export interface ExportedShare {
-  /** Two workflows can play one file. */
+  /** Number of packed assets. Workflows that play the same file count once. */
   readonly assetCount: number
-  /** Listed, but without their files. */
+  /** Number of assets whose files are not in the bundle. */
   readonly skippedCount: number
-  /** Names of those that are not on this computer. */
+  /** Names of assets that aren't on this computer. */
   readonly missing?: readonly string[]
-  /** Files beside those of a page that Windows would run or look into. The bundle does without them. */
+  /** Assets on this computer that can't be read for the moment. */
+  readonly unreadable?: readonly UnreadableAsset[]
+  /** Files of web pages that were left out because Windows would run them. */
   readonly harmful?: readonly string[]
+}
+
+/** An asset that can't be read, with the reason in all languages. */
+export interface UnreadableAsset extends Failure {
+  readonly name: string
 }
 
 export async function exportBundle(
@@ -38,24 +48,25 @@ export async function exportBundle(
   installation: Installation,
   progress: (progress: Progress) => void,
 ): Promise<ExportedShare> {
+  requireBounds(request.manifest)
   const listed = request.include_assets ? request.assets : []
   const wanted = listed.filter(asset => !(request.skip_builtin_assets && asset.isBuiltinAsset))
-  const found = await findAll(wanted, installation)
-  const onPiece = await progressOver(found, progress)
+  const { found, missing, unreadable } = await findAssets(wanted, installation)
+  const onChunk = await progressReporter(found, progress)
   const assetCount = await writeArchive(request.output_path, async archive => {
     const packedBefore = new Map<string, readonly PackedFile[]>()
     const assets: BundledAsset[] = []
-    for (const [index, { asset, source, files: relative, entry, text }] of found.entries()) {
+    for (const [index, { asset, source, files: relative, entry, content }] of found.entries()) {
       const fileName = entry ? path.parse(entry).name : path.basename(source.path).replace(/\.sealed$/, '')
-      const place = path.join(source.path, entry)
+      const sourceKey = asset.dataUrl || path.join(source.path, entry)
       const target = `assets/${index}/${fileName}`
-      // two clips may play one file
+      // Pack a file only once if several clips play it
       const files =
-        packedBefore.get(place) ??
-        (text
-          ? [{ path: target, sha256: archive.addText(target, text).sha256 }]
-          : await packFiles(archive, { source: source.path, files: relative }, target, onPiece))
-      packedBefore.set(place, files)
+        packedBefore.get(sourceKey) ??
+        (content
+          ? [{ path: target, sha256: archive.addContent(target, content).sha256 }]
+          : await packFiles(archive, { source: source.path, files: relative }, target, onChunk))
+      packedBefore.set(sourceKey, files)
       const { isFolder, isSealed } = source
       assets.push({
         domain: asset.domain as BundledAsset['domain'],
@@ -69,62 +80,86 @@ export async function exportBundle(
       })
     }
     archive.addText(assetsFile, JSON.stringify({ schema: 'cp_bundle_assets', assets }))
-    archive.addText(manifestFile, JSON.stringify(request.manifest, null, 2))
+    archive.addText(manifestFile, portableJson(request.manifest))
     return packedBefore.size
   })
-  const packed = new Set(found.map(({ asset }) => asset))
-  const missing = wanted.filter(asset => !packed.has(asset)).map(({ name, fileName }) => name || fileName)
-  const counts = { assetCount, skippedCount: listed.length - found.length }
   const harmful = found.flatMap(page => page.harmful ?? [])
-  return { ...counts, ...(missing.length > 0 && { missing }), ...(harmful.length > 0 && { harmful }) }
+  return {
+    assetCount,
+    skippedCount: listed.length - found.length,
+    ...(missing.length > 0 && { missing }),
+    ...(unreadable.length > 0 && { unreadable }),
+    ...(harmful.length > 0 && { harmful }),
+  }
 }
 
 interface FoundAsset {
   readonly asset: ListedAsset
-  readonly source: AssetSource
-  /** Known before the archive is begun, which may come to lie in the same folder. */
+  readonly source: AssetToShare
+  /** Listed before the archive is created, since the archive can be saved in the same folder. */
   readonly files: readonly string[]
-  /** Of a page, otherwise empty. */
+  /** Path of the web page within its folder. Empty for other assets. */
   readonly entry: string
-  /** What of the page stays out. */
+  /** Files of the web page that are left out. */
   readonly harmful?: readonly string[]
-  /** In place of the file, which tells where things lie on this computer. */
-  readonly text?: string
+  readonly missing?: readonly string[]
+  /** Packed instead of the file: a scene without this computer's paths, or music that is stored in its workflow. */
+  readonly content?: Buffer
 }
 
-async function findAll(assets: readonly ListedAsset[], installation: Installation): Promise<readonly FoundAsset[]> {
+async function findAssets(assets: readonly ListedAsset[], installation: Installation) {
   const found: FoundAsset[] = []
+  const missing: string[] = []
+  const unreadable: UnreadableAsset[] = []
   for (const asset of assets) {
-    const source = await findAsset(asset, installation)
-    if (!source) continue
-    if (asset.domain === 'items' && isItemPage(source, installation)) {
-      const { dir, base: entry } = path.parse(source.path)
-      const parts = await filesOfPage(source.path, installation)
-      const { files = [], harmful = [] } = Object.groupBy(parts, file => (belongsToPage(file) ? 'files' : 'harmful'))
-      found.push({ asset, source: { ...source, path: dir, isFolder: true }, files, entry, harmful })
-    } else if (asset.domain === 'itemScenes') {
-      const scene = await readPortableScene(source.path, installation).catch(() => null)
-      if (scene) found.push({ asset, source, files: [''], entry: '', text: JSON.stringify(scene) })
-    } else if (await isInstallable(asset.domain, source)) {
-      const files = await filesOf(source)
-      if (files.length > 0) found.push({ asset, source, files, entry: '' })
+    const name = asset.name || asset.fileName
+    try {
+      const foundAsset = await findContent(asset, installation)
+      if (foundAsset) found.push(foundAsset)
+      missing.push(...(foundAsset ? (foundAsset.missing ?? []) : [name]))
+    } catch (error) {
+      unreadable.push({ ...anyFailureOf(error), name })
     }
   }
-  return found
+  return { found, missing, unreadable }
 }
 
-/** Tells the page a few times a second how far the packing has come. */
-async function progressOver(found: readonly FoundAsset[], progress: (progress: Progress) => void) {
-  const paths = found.flatMap(({ source, files }) => files.map(file => path.join(source.path, file)))
-  const sizes = await Promise.all([...new Set(paths)].map(async file => (await stat(file)).size))
+async function findContent(asset: ListedAsset, installation: Installation): Promise<FoundAsset | null> {
+  const music = embeddedMusic(asset)
+  if (music) {
+    const source = { path: music.fileName, isFolder: false, isSealed: false }
+    return { asset, source, files: [''], entry: '', content: music.content }
+  }
+  const source = await findAsset(asset, installation)
+  if (!source) return null
+  if (asset.domain === 'items' && isItemPage(source, installation)) {
+    const { folder, files, harmful, hidden } = await filesOfPage(source.path, installation)
+    const entry = path.relative(folder, source.path).split(path.sep).join('/')
+    return { asset, source: { ...source, path: folder, isFolder: true }, files, entry, harmful, missing: hidden }
+  }
+  if (asset.domain === 'itemScenes') {
+    const scene = await unlessDamaged(() => readPortableScene(source.path, installation))
+    return scene && { asset, source, files: [''], entry: '', content: Buffer.from(JSON.stringify(scene)) }
+  }
+  const files = (await isInstallable(asset.domain, source)) ? await filesOf(source) : []
+  return files.length > 0 ? { asset, source, files, entry: '' } : null
+}
+
+/**
+ * Returns a function that counts the packed bytes and reports the progress to the page, at most five times a second.
+ */
+async function progressReporter(found: readonly FoundAsset[], progress: (progress: Progress) => void) {
+  const packed = found.filter(({ content }) => !content)
+  const paths = packed.flatMap(({ source, files }) => files.map(file => path.join(source.path, file)))
+  const sizes = await Promise.all([...new Set(paths)].map(async file => (await statIfReadable(file))?.size ?? 0))
   const total = sizes.reduce((sum, size) => sum + size, 0)
-  let packed = 0
-  let told = 0
+  let done = 0
+  let reportedAt = 0
   return (bytes: number) => {
-    packed += bytes
-    if (Date.now() - told < 200) return
-    told = Date.now()
-    const percent = Math.min(99, Math.floor((100 * packed) / total))
-    progress({ scope: 'share_bundle', message: '正在打包素材...', percent, downloaded: packed, total })
+    done += bytes
+    if (Date.now() - reportedAt < 200) return
+    reportedAt = Date.now()
+    const percent = Math.min(99, Math.floor((100 * done) / total))
+    progress({ scope: 'share_bundle', message: '正在打包素材...', percent, downloaded: done, total })
   }
 }

@@ -1,14 +1,14 @@
 import * as v from 'valibot'
-import { withoutMusicPlaces } from '../../shared/foreign-music.ts'
-import { isBoundless, text } from '../../shared/outside-records.ts'
+import { withoutMusicPaths } from '../../shared/foreign-music.ts'
+import { isTooLarge, text } from '../../shared/outside-records.ts'
 import type { UnknownRecord } from '../../shared/records.ts'
 import { type Archive, withArchive } from '../archives/read-archive.ts'
 import type { Progress } from '../command.ts'
+import { ActionFailure } from '../failures.ts'
 import { isProtectedDomain } from '../protected/assets.ts'
-import { bringUpProtected } from '../protected/bring-up.ts'
-import { ActionFailure } from '../vts/errors.ts'
+import { makeProtectedAvailable } from '../protected/make-available.ts'
 import type { Installation } from '../vts/installation.ts'
-import { type BundleManifest, boundlessBundle, bundleManifest, manifestFile } from './bundle.ts'
+import { type BundleManifest, bundleManifest, manifestFile, oversizedBundle } from './bundle.ts'
 import { type InstalledShared, installShared, type SharedAsset } from './install-shared.ts'
 import { isInstallable } from './installable.ts'
 import { readContent } from './listed-assets.ts'
@@ -16,31 +16,34 @@ import { type UnpackedAsset, unpackAssets } from './unpack-assets.ts'
 
 export const importRequest = v.object({
   bundle_path: v.pipe(v.string(), v.minLength(1)),
-  /** One type, or several joined by a vertical bar. */
+  /** Expected bundle types, separated by `|`. Empty for any type. */
   expected_type: text,
   expected_tab_id: text,
 })
 export type ImportRequest = Readonly<v.InferOutput<typeof importRequest>>
 
 export interface ImportedShare {
-  /** Also given on failure, so that the page can offer the right place. */
+  /** Also set on failure, so that the page can offer to import the bundle elsewhere. */
   readonly bundleType: string
   readonly expectedType: string
-  /** As it was handed in at the export. */
+  /** The manifest that the page passed to the export. */
   readonly manifest: UnknownRecord
   readonly imported: readonly SharedAsset[]
-  /** What was there already. */
+  /** Assets that were on this computer before. */
   readonly skipped: readonly SharedAsset[]
-  /** Names of files in the bundle that nobody here can use. */
+  /** Names of files in the bundle that this launcher can't use. */
   readonly unread?: readonly string[]
-  /** Two workflows can play one file. */
+  /** Number of new files. Workflows that play the same file count once. */
   readonly importedCount: number
   readonly skippedCount: number
-  /** Why VTube Studio does not see the protected ones among them yet. */
+  /** Why VTube Studio can't see the encrypted assets yet. */
   readonly protectedProblem?: string
 }
 
-/** Installs nothing unless the whole bundle is sound and of the expected type. */
+/**
+ * Imports a share bundle. Installs nothing if a listed asset is damaged, or if the bundle has another type than
+ * expected.
+ */
 export async function importBundle(
   request: ImportRequest,
   installation: Installation,
@@ -49,29 +52,29 @@ export async function importBundle(
 ): Promise<ImportedShare> {
   return withArchive(request.bundle_path, async archive => {
     const manifest = await readManifest(archive)
-    const described = { bundleType: manifest.type, expectedType: request.expected_type, manifest }
-    if (!isExpected(manifest, request)) throw new ActionFailure(otherType, { ...described, ...noAssets })
-    const { listed, unlisted, unread } = await readContent(archive)
+    const bundleInfo = { bundleType: manifest.type, expectedType: request.expected_type, manifest }
+    if (!isExpected(manifest, request)) throw new ActionFailure(wrongTypeText, { ...bundleInfo, ...noAssets })
+    const { listed, unlisted, unknownFiles: unread } = await readContent(archive)
     const unusable: UnpackedAsset[] = []
     const installed = await unpackAssets(archive, [...listed, ...unlisted], installation, progress, async unpacked => {
       for (const one of unpacked) {
-        // VTube Studio changes the form of its scenes; one of another version keeps nothing else away
+        // Skip a scene that another version of VTube Studio has saved in an unknown form, and install the rest
         const mayBeUnusable = one.asset.domain === 'itemScenes' || unlisted.some(({ asset }) => asset === one.asset)
         const source = { ...one.asset, path: one.staged.path }
         if (mayBeUnusable && !(await isInstallable(one.asset.domain, source))) unusable.push(one)
       }
-      // from here on nobody may end it: half of the assets would stay
+      // At 100 % the page no longer offers to cancel, which would leave half of the assets installed
       progress({ scope: 'share_bundle', message: '正在安装素材...', percent: 100 })
       const usable = unpacked.filter(one => !unusable.includes(one))
       return installShared(usable, installation)
     })
     const unknown = [...unread, ...unusable.map(({ staged }) => staged.name)]
-    // Encrypted models are the page's affair: it starts them
+    // The page starts encrypted models itself
     const areProtected = listed.some(({ asset }) => asset.isSealed && isProtectedDomain(asset.domain))
-    const problem = areProtected && (await bringUpProtected(installation.folder, driveLetter)).problem
+    const problem = areProtected && (await makeProtectedAvailable(installation.folder, driveLetter)).problem
     const [imported, skipped] = [installed.filter(({ wasThere }) => !wasThere), installed.filter(one => one.wasThere)]
     return {
-      ...described,
+      ...bundleInfo,
       imported: imported.map(({ asset }) => asset),
       skipped: skipped.map(({ asset }) => asset),
       ...(unknown.length > 0 && { unread: unknown }),
@@ -89,8 +92,8 @@ function filesIn(installed: readonly InstalledShared[]): number {
 async function readManifest(archive: Archive): Promise<BundleManifest> {
   const content = (await archive.readText(manifestFile)) ?? ''
   const { success, output } = v.safeParse(v.pipe(v.string(), v.parseJson(), bundleManifest), content)
-  if (success && isBoundless(output)) throw boundlessBundle()
-  if (success) return withoutMusicPlaces(output)
+  if (success && isTooLarge(output)) throw oversizedBundle()
+  if (success) return withoutMusicPaths(output)
   throw new ActionFailure({
     zh: '这不是分享包，或文件已损坏',
     en: 'This is no share package, or it is damaged',
@@ -98,13 +101,13 @@ async function readManifest(archive: Archive): Promise<BundleManifest> {
   })
 }
 
-/** A tab takes only its own bundles; the page then offers to bring others to their place. */
+/** Returns true if the bundle has an expected type and, for a bundle from a tab, comes from the same tab. */
 function isExpected({ type, tabId }: BundleManifest, { expected_type, expected_tab_id }: ImportRequest): boolean {
   const isOfType = expected_type === '' || expected_type.split('|').includes(type)
   return isOfType && (type !== 'cp_tab_share' || expected_tab_id === '' || tabId === expected_tab_id)
 }
 
-const otherType = {
+const wrongTypeText = {
   zh: '分享包类型不符，未导入任何内容',
   en: 'This share package belongs elsewhere; nothing was imported',
   ja: 'この共有パッケージはここでは使用できません。何もインポートされていません',

@@ -1,22 +1,37 @@
-import { isItemFile } from '../../shared/media-files.ts'
+import { readFile } from 'node:fs/promises'
+import { isBackgroundFile, isItemFile, isMusic } from '../../shared/media-files.ts'
 import { readPreset } from '../assets/install.ts'
-import { readJsonFile } from '../json-file.ts'
-import { isWhole } from '../models/encrypted-models.ts'
-import { isSealedPayload } from '../protected/sealed-payload.ts'
+import { isDiskError } from '../disk-errors.ts'
+import { parseForeignJson } from '../json-file.ts'
+import { isIntact } from '../models/encrypted-models.ts'
+import { readDescription } from '../models/sealed-file.ts'
 import { layersOf } from '../vts/item-scene-template.ts'
-import type { AssetSource } from './asset-source.ts'
+import type { AssetToShare } from './asset-source.ts'
 
-/** A single damaged file among hundreds would keep the other computer from taking in the whole bundle. */
-export async function isInstallable(domain: string, { path: file, isFolder, isSealed }: AssetSource): Promise<boolean> {
+/**
+ * Returns false if the file is damaged or has the wrong kind, since another launcher would then refuse the whole
+ * bundle. Throws if the file can't be read.
+ */
+export async function isInstallable(domain: string, source: AssetToShare): Promise<boolean> {
+  return (await unlessDamaged(() => hasValidContent(domain, source))) === true
+}
+
+async function hasValidContent(domain: string, { path: file, isFolder, isSealed }: AssetToShare): Promise<boolean> {
+  if (isSealed) return domain === 'models' ? isIntact(file) : 'payload' in readDescription(file)
+  if (domain === 'items') return isFolder || isItemFile(file)
+  if (domain === 'models') return isFolder
+  if (domain === 'effects') await readPreset(file)
+  if (domain === 'itemScenes') layersOf(parseForeignJson(await readFile(file, 'utf8')))
+  if (domain === 'backgrounds') return !isFolder && isBackgroundFile(file)
+  return !isFolder && (domain !== 'audio' || isMusic(file))
+}
+
+/** Returns null if the content is damaged. Throws if the disk can't be read, since the file may be intact. */
+export async function unlessDamaged<Content>(read: () => Promise<Content>): Promise<Content | null> {
   try {
-    if (isSealed && domain !== 'models') return isSealedPayload(file)
-    if (isSealed) return isWhole(file)
-    if (domain === 'effects') await readPreset(file)
-    else if (domain === 'itemScenes') layersOf(await readJsonFile(file))
-    else if (domain === 'items') return isFolder || isItemFile(file)
-    else return isFolder === (domain === 'models')
-    return true
-  } catch {
-    return false
+    return await read()
+  } catch (error) {
+    if (isDiskError(error)) throw error
+    return null
   }
 }

@@ -1,20 +1,20 @@
-import { mkdir, writeFile } from 'node:fs/promises'
+import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
-import { insideFolder } from '../../platform/files.ts'
-import { isBoundless } from '../../shared/outside-records.ts'
+import { insideFolder, isPlainFileName } from '../../platform/files.ts'
+import { isTooLarge } from '../../shared/outside-records.ts'
 import { recordOf, textOf, type UnknownRecord } from '../../shared/records.ts'
-import { place } from '../assets/placing.ts'
+import { placeAsset } from '../assets/placing.ts'
 import type { StagedAsset } from '../assets/staging.ts'
-import { readJsonFile } from '../json-file.ts'
+import { parseForeignJson } from '../json-file.ts'
 import type { Installation } from '../vts/installation.ts'
-import { readSavedScenes, readScene, type SavedScene, sceneEnding } from '../vts/item-scene-library.ts'
+import { readSavedScenes, readScene, type SavedScene, sceneExtension } from '../vts/item-scene-library.ts'
 import { layersOf, sourceOf } from '../vts/item-scene-template.ts'
 import { damagedBundle } from './bundle.ts'
 
-/** A scene that the user saved in VTube Studio, as it travels: without the places and ids of this computer. */
+/** Returns a scene that the user saved in VTube Studio without the paths and ids of this computer. */
 export async function readPortableScene(file: string, { items }: Installation): Promise<UnknownRecord> {
-  const { SceneID, ...scene } = recordOf(await readJsonFile(file))
+  const { SceneID, ...scene } = await readSceneFile(file)
   const layers = layersOf(scene).map(({ ItemInstanceUUID, ItemObjectInScene, ...layer }) => {
     const source = sourceOf(layer, items)
     return layer.IsWeb === true && 'file' in source ? { ...layer, WebItemURL: source.file } : layer
@@ -22,44 +22,57 @@ export async function readPortableScene(file: string, { items }: Installation): 
   return { ...scene, Items: layers }
 }
 
-/** `names`: what the items of the bundle are called here. One that shows the same is here already. */
+async function readSceneFile(file: string): Promise<UnknownRecord> {
+  return recordOf(parseForeignJson(await readFile(file, 'utf8')))
+}
+
+/**
+ * Adds a scene, unless the user has the same one. `names` maps the items' ids in the bundle to their names on this
+ * computer.
+ */
 export async function installScene(
   { path: file, name }: StagedAsset,
   names: ReadonlyMap<string, string>,
   installation: Installation,
 ) {
   const { items, itemScenes: folder } = installation
-  const given = recordOf(await readJsonFile(file))
-  if (isBoundless(given)) throw damagedBundle()
-  const scene = { ...given, Items: layersOf(given).map(layer => withNameHere(layer, names, items)) }
+  const given = await readSceneFile(file)
+  if (isTooLarge(given)) throw damagedBundle()
+  const scene = { ...given, Items: layersOf(given).map(layer => withInstalledName(layer, names, items)) }
   await writeFile(file, JSON.stringify(scene))
   const [wanted, present] = await Promise.all([readScene(file, items), readSavedScenes(installation, false)])
-  const same = present.find(other => other.publishable && lookOf(other) === lookOf(wanted))
-  if (same) return { fileName: same.fileName, targetPath: path.join(folder, same.fileName), wasThere: true }
+  const sameScene = present.find(
+    other => other.publishable && comparableContentOf(other) === comparableContentOf(wanted),
+  )
+  if (sameScene)
+    return { fileName: sameScene.fileName, targetPath: path.join(folder, sameScene.fileName), wasThere: true }
 
-  // VTube Studio takes two scenes of one name for the same
-  const taken = new Set(present.map(other => other.name))
+  // VTube Studio can't tell two scenes with the same name apart
+  const usedNames = new Set(present.map(other => other.name))
   let SceneName = wanted.name
-  for (let number = 2; taken.has(SceneName); number += 1) SceneName = `${wanted.name} ${number}`
+  for (let number = 2; usedNames.has(SceneName); number += 1) SceneName = `${wanted.name} ${number}`
   await writeFile(file, JSON.stringify({ ...scene, SceneName }))
   await mkdir(folder, { recursive: true })
-  const destination = { folder, stem: name.slice(0, -sceneEnding.length), ending: sceneEnding }
-  const placed = await place(file, destination, { renameOnConflict: true, collisionKey: '' })
+  const destination = { folder, stem: name.slice(0, -sceneExtension.length), extension: sceneExtension }
+  const placed = await placeAsset(file, destination, { renameOnConflict: true, collisionKey: '' })
   return { fileName: placed.name, targetPath: placed.path }
 }
 
-/** The arrangement, and the files in it. */
-function lookOf({ portableTemplate, dependencies }: SavedScene): string {
+/** Returns a text that is equal for scenes with the same arrangement of the same files. */
+function comparableContentOf({ portableTemplate, dependencies }: SavedScene): string {
   return JSON.stringify([portableTemplate?.scene, dependencies.map(({ contentSha256 }) => contentSha256)])
 }
 
-function withNameHere(layer: UnknownRecord, names: ReadonlyMap<string, string>, items: string): UnknownRecord {
+function withInstalledName(layer: UnknownRecord, names: ReadonlyMap<string, string>, items: string): UnknownRecord {
   const address = textOf(layer.WebItemURL)
   if (layer.IsWeb !== true) {
     const given = textOf(layer.ItemFileName)
     const name = names.get(given) ?? given
-    const renamed = name === given ? {} : { ItemName: name, ItemFileName: name }
-    // VTube Studio may read more as "yes" than `true`, and would open a page of the scene's author
+    if (name !== '' && !isPlainFileName(name)) throw damagedBundle()
+    const isNamed = name === given && (name === '' || isPlainFileName(textOf(layer.ItemName)))
+    const renamed = isNamed ? {} : { ItemName: name, ItemFileName: name }
+    // Set `IsWeb` to false: VTube Studio may accept other values than `true`, and would then open an address of the
+    // scene's author
     return { ...layer, ...renamed, ...('WebItemURL' in layer && { IsWeb: false, WebItemURL: '' }) }
   }
   if (/^https?:/i.test(address)) return layer

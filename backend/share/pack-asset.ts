@@ -1,81 +1,90 @@
-import { readdir, readFile } from 'node:fs/promises'
+import { readFile } from 'node:fs/promises'
 import path from 'node:path'
-import { isPlainFileName } from '../../platform/files.ts'
+import { entriesBelow, isPlainFileName } from '../../platform/files.ts'
 import { recordOf } from '../../shared/records.ts'
+import { portableJson } from '../archives/portable-json.ts'
+import { listsModelParts } from '../archives/remote-references.ts'
 import type { NewArchive } from '../archives/write-archive.ts'
-import { belongsToFigure } from '../assets/file-kinds.ts'
-import { readJsonFile } from '../json-file.ts'
+import { isModelOrItemFile } from '../assets/file-kinds.ts'
+import { parseForeignJson } from '../json-file.ts'
 import type { SealedEntry } from '../models/sealed-file.ts'
 import { withLauncherHotkeys } from '../vts/hotkey-plan.ts'
-import type { AssetSource } from './asset-source.ts'
+import type { AssetToShare } from './asset-source.ts'
+import { unlessDamaged } from './installable.ts'
 
-/** A file of an asset as it lies in an archive. */
+/** A packed file of an asset, with its path in the archive. */
 export interface PackedFile {
   readonly path: string
   readonly sha256: string
 }
 
-/** Packs a file under the path, or a folder with everything below it. `onPiece` hears of the bytes. */
+/** Packs a file, or a folder with all its files. `onChunk` gets the size of each chunk. */
 export async function packAsset(
   archive: NewArchive,
-  source: AssetSource,
-  place: string,
-  onPiece: (bytes: number) => void,
+  source: AssetToShare,
+  pathInArchive: string,
+  onChunk: (bytes: number) => void,
 ): Promise<readonly PackedFile[]> {
-  return packFiles(archive, { source: source.path, files: await filesOf(source) }, place, onPiece)
+  return packFiles(archive, { source: source.path, files: await filesOf(source) }, pathInArchive, onChunk)
 }
 
-/** Relative to the asset; a single file is the asset itself. What else lies in its folder stays at home. */
-export async function filesOf({ path: source, isFolder }: AssetSource): Promise<readonly string[]> {
-  return isFolder ? (await filesBelow(source)).filter(belongsToFigure) : ['']
+/**
+ * Returns the asset's files relative to its folder, or one empty path if the asset is a single file. Leaves out files
+ * that a model or item can't use.
+ */
+export async function filesOf({ path: source, isFolder }: AssetToShare): Promise<readonly string[]> {
+  return isFolder ? (await filesBelow(source)).filter(isModelOrItemFile) : ['']
 }
 
 export async function packFiles(
   archive: NewArchive,
   { source, files }: { readonly source: string; readonly files: readonly string[] },
-  place: string,
-  onPiece: (bytes: number) => void,
+  pathInArchive: string,
+  onChunk: (bytes: number) => void,
 ): Promise<readonly PackedFile[]> {
   const packed: PackedFile[] = []
   for (const relative of files) {
-    const target = relative ? `${place}/${relative}` : place
+    const target = relative ? `${pathInArchive}/${relative}` : pathInArchive
     const file = path.join(source, relative)
-    const model = await modelForOthers(file)
-    const packing = model === null ? archive.addFile(target, file, onPiece) : archive.addText(target, model)
+    const model = await modelWithoutLauncherHotkeys(file)
+    const packing = model === null ? archive.addFile(target, file, onChunk) : archive.addText(target, model)
     const { sha256 } = await packing
     packed.push({ path: target, sha256 })
   }
   return packed
 }
 
-/** The same files of a model, for one that is to be encrypted. */
-export async function readForOthers(folder: string): Promise<readonly SealedEntry[]> {
+/** Returns a model's files with the same changes as `packFiles` makes, for a model that is going to be encrypted. */
+export async function readShareableModel(folder: string): Promise<readonly SealedEntry[]> {
   const files = await filesOf({ path: folder, isFolder: true, isSealed: false })
   return Promise.all(
     files.map(async relative => {
       const file = path.join(folder, relative)
-      const model = await modelForOthers(file)
+      const model = await modelWithoutLauncherHotkeys(file)
       return { path: relative, content: model === null ? await readFile(file) : Buffer.from(model) }
     }),
   )
 }
 
 /**
- * Without the launcher's hotkeys: they tell the names of all backgrounds and lights that the user has, and another launcher
- * makes its own. Null for what stays as it is.
+ * Returns a model's configuration without the launcher's hotkeys and without paths on this computer. Null if the file
+ * needs no change. The hotkeys would reveal the names of all backgrounds and lights that the user has, and another
+ * launcher creates its own.
  */
-async function modelForOthers(file: string): Promise<string | null> {
-  if (!file.endsWith('.vtube.json')) return null
-  const { model, changes } = withLauncherHotkeys({ backgrounds: [], overlays: [], itemScene: false })(
-    recordOf(await readJsonFile(file)),
-  )
-  return changes.length > 0 ? JSON.stringify(model, null, 4) : null
+async function modelWithoutLauncherHotkeys(file: string): Promise<string | null> {
+  if (!listsModelParts(file)) return null
+  const content = await unlessDamaged(async () => parseForeignJson(await readFile(file, 'utf8')))
+  const { model, changes } = withoutLauncherHotkeys(recordOf(content))
+  const portable = portableJson(changes.length > 0 ? model : content)
+  return portable === JSON.stringify(content, null, 2) ? null : portable
 }
 
-/** What no Windows could unpack stays out, and so do links, which may lead anywhere. */
+const withoutLauncherHotkeys = withLauncherHotkeys({ backgrounds: [], overlays: [], itemScene: false })
+
+/** Returns all files below a folder. Leaves out links, which can lead anywhere, and names that Windows can't unpack. */
 export async function filesBelow(folder: string): Promise<readonly string[]> {
-  const entries = await readdir(folder, { recursive: true, withFileTypes: true })
-  const files = entries.filter(entry => entry.isFile()).map(entry => path.join(entry.parentPath, entry.name))
+  const entries = (await entriesBelow(folder)).filter(entry => entry.isFile())
+  const files = entries.map(entry => path.join(entry.parentPath, entry.name))
   const relative = files.map(file => path.relative(folder, file).split(path.sep))
   return relative.filter(parts => parts.every(isPlainFileName)).map(parts => parts.join('/'))
 }

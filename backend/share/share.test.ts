@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { zipSync } from 'fflate'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -9,10 +9,12 @@ import { type SampleModel, sampleModels } from '../../simulators/vts/sample-mode
 import { CommandArguments } from '../arguments.ts'
 import { type CommandName, commands } from '../commands/index.ts'
 import type { ImportedShare } from '../commands/share.ts'
+import { seal } from '../models/sealed-file.ts'
 import { sealedPayload } from '../protected/sealed-payload.ts'
 import { launcherHotkeyID } from '../vts/hotkey-marks.ts'
+import { installationAt } from '../vts/installation.ts'
 
-/** Two streamers with a computer each. */
+/** A simulated computer with its own launcher folder and VTube Studio. */
 interface Streamer {
   readonly vts: SimulatedVts
   readonly data: string
@@ -34,7 +36,7 @@ async function newStreamer(): Promise<Streamer> {
   return { vts, data: path.join(vts.folder, 'AppData') }
 }
 
-/** How far the work is, as the page hears it. */
+/** Progress messages that the page gets. */
 const told: object[] = []
 
 async function run(name: CommandName, { vts, data }: Streamer, record: object) {
@@ -56,7 +58,7 @@ const take = (members: object = {}): Promise<ImportedShare & { readonly success:
     ...members,
   })
 
-/** Everything that the taker has, with its content. */
+/** Returns all files that the receiving streamer has, with their content. */
 function belongings(): Readonly<Record<string, string>> {
   const names = readdirSync(taker.vts.folder, { recursive: true, withFileTypes: true }).filter(entry => entry.isFile())
   const files = names.map(entry => path.join(entry.parentPath, entry.name))
@@ -80,6 +82,8 @@ test('every kind of asset arrives, and a second import changes nothing', async (
   const stage = { HotkeyID: launcherHotkeyID('background', 'my stage'), Name: 'BG: my stage' }
   const owl = JSON.stringify({ ModelID: '7'.repeat(32), Hotkeys: [smile, stage] })
   newFile(giver, owl, 'VTube Studio_Data/StreamingAssets/Live2DModels/Owl/owl.vtube.json')
+  const pinned = 'VTube Studio_Data/StreamingAssets/Live2DModels/Owl/items_pinned_to_model.json'
+  newFile(giver, JSON.stringify({ Items: [{ ItemFileName: 'C:\\Users\\me\\chat.html' }] }), pinned)
   newFile(giver, 'wings', 'VTube Studio_Data/StreamingAssets/Items/Wings/wings.model3.json')
   const music = newFile(giver, 'la la la', 'Music/theme.mp3')
   const assets = [
@@ -93,8 +97,12 @@ test('every kind of asset arrives, and a second import changes nothing', async (
     { domain: 'audio', id: 'clip2', name: 'again', fileName: 'again', sourcePath: music },
   ]
   expect(await share(assets)).toEqual({ success: true, assetCount: 7, skippedCount: 0 })
-  expect(told).toContainEqual(expect.objectContaining({ message: '正在打包素材...' }))
+  // The page offers to cancel while the progress is below 100 %
+  const isOnItsWay = (message: string) =>
+    expect.objectContaining({ message, percent: expect.toSatisfy(part => part < 100) })
+  expect(told).toContainEqual(isOnItsWay('正在打包素材...'))
   const first = await take()
+  expect(told).toContainEqual(isOnItsWay('正在解压素材...'))
   expect(first).toMatchObject({
     success: true,
     importedCount: 7,
@@ -107,6 +115,8 @@ test('every kind of asset arrives, and a second import changes nothing', async (
   expect(readFileSync(items(taker, 'Wings/wings.model3.json'), 'utf8')).toBe('wings')
   const model = readFileSync(path.join(places['7'.repeat(32)] ?? '', 'owl.vtube.json'), 'utf8')
   expect(JSON.parse(model).Hotkeys).toEqual([smile])
+  const chat = readFileSync(path.join(places['7'.repeat(32)] ?? '', 'items_pinned_to_model.json'), 'utf8')
+  expect(JSON.parse(chat)).toEqual({ Items: [{ ItemFileName: '' }] })
   expect(readFileSync(places.clip1 ?? '', 'utf8')).toBe('la la la')
   expect(places.clip2).toBe(places.clip1)
   expect(first.imported.find(({ id }) => id === 'x')).toMatchObject({ installedAsEncryptedModel: true })
@@ -193,21 +203,80 @@ test('a protected asset arrives encrypted, and the VTube Studio there shows it',
   newFile(giver, Buffer.concat([...sealedPayload(cape, false)]), kept)
   await share([{ domain: 'items', id: 'cape.png', fileName: 'cape.png' }])
   expect(readFileSync(bundle, 'latin1')).not.toContain('a red cape')
-  // One that somebody has damaged since keeps no other from being shown
+  // A damaged model file must not keep others from being shown
   newFile(taker, readFileSync(path.join(giver.vts.folder, kept)).subarray(0, -9), kept.replace('cape', 'aged'))
   expect(await take()).toMatchObject({ importedCount: 1 })
   expect(readFileSync(items(taker, 'cape.png'), 'utf8')).toBe('a red cape')
   expect(existsSync(items(taker, 'aged.png'))).toBe(false)
-  // Deleted there and wanted again
+  // The receiving streamer has deleted the item and imports it again
   rmSync(items(taker, 'cape.png'))
   expect(await take()).toMatchObject({ skippedCount: 1 })
   expect(readFileSync(items(taker, 'cape.png'), 'utf8')).toBe('a red cape')
+  // Without the encrypted file, only the decrypted copy could be shared
+  rmSync(path.join(taker.vts.folder, kept))
+  const assets = [{ domain: 'items', id: 'cape.png', fileName: 'cape.png' }]
+  const sharedOn = await run('cp-export-share', taker, { manifest, include_assets: true, assets, output_path: bundle })
+  expect(sharedOn).toMatchObject({ success: true, assetCount: 0 })
   await run('stop', taker, {})
+})
+
+test('a bought model in use leaves encrypted, also if VTube Studio is known by the path of a link', async () => {
+  await run('prepare-encrypted-runtime', giver, {})
+  const link = path.join(taker.vts.folder, 'link')
+  symlinkSync(giver.vts.folder, link)
+  const sourcePath = path.join(installationAt(link).models, 'Mochi')
+  const record = { manifest, include_assets: true, output_path: bundle, assets: [{ domain: 'models', sourcePath }] }
+  const linked = { vts: { folder: link } as SimulatedVts, data: giver.data }
+  expect(await run('cp-export-share', linked, record)).toMatchObject({ assetCount: 1 })
+  expect(readFileSync(bundle, 'latin1')).toMatch(/Mochi\.dat/)
+  rmSync(link)
+  await run('stop', giver, {})
+})
+
+test('a protected asset that cannot be read now stays here, and its reason is told', async () => {
+  const shown = newFile(giver, 'a blue cloak', 'VTube Studio_Data/StreamingAssets/Items/cloak.png')
+  const sealed = path.join(giver.data, 'TavrinLauncher', 'protected_assets', 'items', 'cloak.png.sealed')
+  mkdirSync(path.dirname(sealed), { recursive: true })
+  symlinkSync(path.basename(sealed), sealed)
+  const ribbon = newFile(giver, 'a ribbon', 'VTube Studio_Data/StreamingAssets/Items/ribbon.png')
+  const assets = [shown, ribbon].map(file => ({
+    domain: 'items',
+    id: file,
+    name: path.basename(file),
+    sourcePath: file,
+  }))
+  expect(await share(assets)).toMatchObject({
+    assetCount: 1,
+    unreadable: [{ name: 'cloak.png', error: expect.any(String) }],
+  })
+  expect(await take()).toMatchObject({ success: true, importedCount: 1 })
+  expect(existsSync(items(taker, 'cloak.png'))).toBe(false)
+  rmSync(sealed)
+})
+
+test('music that stands in a workflow arrives as a file', async () => {
+  const dataUrl = `data:audio/x-wav;base64,${Buffer.from('do re mi').toString('base64')}`
+  const clips = ['Opening', 'theme.mp3'].map(name => ({ domain: 'audio', id: name, name, fileName: name, dataUrl }))
+  expect(await share(clips)).toMatchObject({ success: true, assetCount: 1 })
+  const { imported } = await take()
+  expect(imported.map(({ targetPath = '' }) => [path.extname(targetPath), readFileSync(targetPath, 'utf8')])).toEqual([
+    ['.wav', 'do re mi'],
+    ['.wav', 'do re mi'],
+  ])
+})
+
+test('what no launcher could take in is no bundle, and paths of this computer are in none', async () => {
+  const scripts = Array(3000).fill({ name: 'Show' })
+  expect(await share([], { manifest: { ...manifest, scripts } })).toMatchObject({ success: false })
+  const notes = [{ text: 'C: major', media: { image: 'C:\\Users\\me\\note.png' }, file: `${giver.data}/note.png` }]
+  await share([], { manifest: { ...manifest, notes } })
+  expect((await take()).manifest.notes).toEqual([{ text: 'C: major', media: { image: '' }, file: '' }])
 })
 
 test("the taker's own files keep their names, and two files of one name both arrive", async () => {
   newFile(taker, 'my own scarf', 'VTube Studio_Data/StreamingAssets/Items/scarf.png')
-  const files = ['red', 'blue'].map(colour => newFile(giver, colour, colour, 'scarf.png'))
+  const inItems = 'VTube Studio_Data/StreamingAssets/Items'
+  const files = ['red', 'blue'].map(colour => newFile(giver, colour, inItems, colour, 'scarf.png'))
   await share(
     files.map(sourcePath => ({ domain: 'items', id: sourcePath, name: 'scarf', fileName: 'scarf.png', sourcePath })),
   )
@@ -242,7 +311,14 @@ test('cut off or damaged anywhere, it changes nothing', async () => {
     ['one', 'two', 'three'].map(name => ({
       domain: 'items',
       id: name,
-      sourcePath: newFile(giver, Buffer.concat([Buffer.from(name), noise]), name, `${name}.png`),
+      fileName: path.basename(
+        newFile(
+          giver,
+          Buffer.concat([Buffer.from(name), noise]),
+          'VTube Studio_Data/StreamingAssets/Items',
+          `${name}.png`,
+        ),
+      ),
     })),
   )
   const whole = readFileSync(bundle)
@@ -276,10 +352,10 @@ interface ForgedAsset {
   readonly [member: string]: unknown
 }
 
-/** A bundle that no launcher has made. All its files have the same content. */
+/** Creates a bundle as no launcher would. All its files have the same content. */
 function forge(
   assets: readonly ForgedAsset[],
-  { description = JSON.stringify(manifest), content = Buffer.from('x') } = {},
+  { description = JSON.stringify(manifest), content = Buffer.from('x') as Uint8Array } = {},
 ): void {
   const sha256 = createHash('sha256').update(content).digest('hex')
   const listed = assets.map(({ files, ...members }) => {
@@ -356,6 +432,38 @@ test.each<[string, string, object]>([
   expect(belongings()).toEqual(before)
 })
 
+const remote = '\\\\attacker.example\\share\\hat.png'
+const FileMetadata = { LastSavedVTubeStudioVersion: '1.35.10' }
+
+test.each<[string, string, object, object]>([
+  ['a scene', 'a.itemscene.json', { domain: 'itemScenes' }, { FileMetadata, Items: [{ ItemFileName: remote }] }],
+  [
+    'a scene that shows a page',
+    'a.itemscene.json',
+    { domain: 'itemScenes' },
+    { FileMetadata, Items: [{ IsWeb: true, WebItemURL: 'file://attacker.example/share/a.html' }] },
+  ],
+  ['a model', 'Owl/owl.vtube.json', { domain: 'models', isFolder: true }, { FileReferences: { Icon: remote } }],
+  [
+    'an item that is pinned to a model',
+    'Owl/items_pinned_to_model.json',
+    { domain: 'models', isFolder: true },
+    { Items: [{ ItemFileName: remote }] },
+  ],
+  ['a Live2D item', 'Owl/owl.model3.json', { isFolder: true }, { FileReferences: { Textures: [remote] } }],
+  ['an encrypted model', 'Owl.dat', { domain: 'models', isSealed: true }, { FileReferences: { Moc: remote } }],
+  ['an effect preset', 'glow.effects.json', { domain: 'effects' }, { Configs: [{ Value: remote }] }],
+])('%s that has Windows sign in at another computer is refused', async (_what, file, members, record) => {
+  const text: Buffer = Buffer.from(JSON.stringify(record))
+  const content = file.endsWith('.dat')
+    ? seal({ model_name: 'Owl' }, [{ path: 'owl.model3.json', content: text }])
+    : text
+  forge([{ files: [`assets/0/${file}`], ...members }], { content })
+  const before = belongings()
+  expect(await take()).toMatchObject({ success: false, error: expect.any(String) })
+  expect(belongings()).toEqual(before)
+})
+
 test('of a folder, only what such an item consists of arrives', async () => {
   const files = ['owl.model3.json', 'textures/owl.png', 'a.exe', 'textures/b.lnk', 'desktop.ini'].map(
     file => `assets/0/Snow owl/${file}`,
@@ -392,7 +500,7 @@ test.each([
 
 test('nobody looks for the music of a bundle where the bundle says', async () => {
   const url = 'file://attacker.example/share/s.mp3'
-  const clip = { name: 'C: major', path: '\\\\attacker.example\\share\\s.mp3', url }
+  const clip = { name: 'C: major', path: ['\\\\attacker.example\\share\\s.mp3'], url }
   const inside = { url: 'data:audio/wav;,' }
   const scripts = [{ audios: [clip, inside], audio: clip }]
   forge([], { description: withMembers({ tabs: { workflowScripts: { scripts } } }) })

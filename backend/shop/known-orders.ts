@@ -1,40 +1,40 @@
-import { isRecord } from '../../shared/records.ts'
+import { recordOf, valuesIn } from '../../shared/records.ts'
 import type { ShopPurchase } from '../../shared/shop.ts'
-import { modelsIn, ordersIn, rememberOrder } from '../letters/user-info.ts'
+import { ordersIn, rememberOrder } from '../letters/user-info.ts'
 import { changeStateFile, readStateFile } from '../state-file.ts'
 
-/** How a model's order is named in the list of the user's models. */
-export const boughtIn = '启动器-商城'
+/** Stored as `where_buy` of orders that were made in the launcher. */
+export const launcherShop = '启动器-商城'
 
-const storedIn = 'shop_orders.json'
-const most = 200
+const ordersFile = 'shop_orders.json'
+const maxOrders = 200
 
-/** Orders made on this computer, paid or not: so a purchase is found again without an account. */
+/** Returns all orders made on this computer, paid or not: without an account the shop needs their numbers. */
 export async function knownOrders(vtsFolder: string): Promise<readonly string[]> {
-  return [...new Set([...ordersOf(await readStateFile(storedIn)), ...(await ordersIn(vtsFolder))])]
+  return [...new Set([...ordersOf(await readStateFile(ordersFile)), ...(await ordersIn(vtsFolder))])]
 }
 
-export async function rememberShopOrder(order: string | undefined): Promise<void> {
-  if (!order) return
-  await changeStateFile(storedIn, stored => {
+export async function rememberShopOrder(order: string): Promise<void> {
+  await changeStateFile(ordersFile, stored => {
     const others = ordersOf(stored).filter(other => other !== order)
-    return { orders: [order, ...others].slice(0, most) }
+    return { orders: [order, ...others].slice(0, maxOrders) }
   })
 }
 
-/** Whoever left before the payment was seen finds the model's letter all the same. */
+/** Adds paid orders to `user_info.json`, in case the buyer closed the launcher before the payment arrived. */
 export async function rememberPurchases(vtsFolder: string, purchases: readonly ShopPurchase[]): Promise<void> {
-  const madeHere = ordersOf(await readStateFile(storedIn))
-  const models = await modelsIn(vtsFolder)
-  for (const { order_id, out_trade_no, character_name, product_name } of purchases) {
+  const localOrders = ordersOf(await readStateFile(ordersFile))
+  const known = await ordersIn(vtsFolder)
+  for (const { order_id = '', out_trade_no = '', character_name, product_name } of purchases) {
+    const isSame = (order: string) => order !== '' && [order_id, out_trade_no].includes(order)
+    const order = localOrders.find(isSame)
+    if (!order || known.some(isSame)) continue
     const character = character_name || product_name || ''
-    const order = madeHere.find(made => made === order_id || made === out_trade_no)
-    if (!order || models.includes(character)) continue
-    await rememberOrder(vtsFolder, { character, order: { order_id: order, where_buy: boughtIn }, streamer: {} })
+    await rememberOrder(vtsFolder, { character, order: { order_id: order, where_buy: launcherShop }, streamer: {} })
   }
 }
 
 function ordersOf(stored: unknown): string[] {
-  const orders = isRecord(stored) && Array.isArray(stored.orders) ? stored.orders : []
+  const orders = valuesIn(recordOf(stored).orders)
   return orders.filter(order => typeof order === 'string')
 }

@@ -1,27 +1,26 @@
-import { existsSync } from 'node:fs'
 import path from 'node:path'
-import { insideFolder } from '../../platform/files.ts'
+import { insideFolder, isThereSync } from '../../platform/files.ts'
 import { isVtsFolder } from '../../platform/vts-search.ts'
 import type { Progress } from '../command.ts'
 import { digestFiles } from '../content-digest.ts'
-import { putInPlace, withModelDownload } from '../downloads/model-download.ts'
+import { installDownload, withModelDownload } from '../downloads/model-download.ts'
 import type { PartialDownload } from '../downloads/partial-download.ts'
 import { findModelFiles, type ProductData, readProductIfKnown } from '../models/encrypted-models.ts'
 import { ServiceFailure } from '../services/failures.ts'
 
-/** A model file as a service offers it. */
+/** A model file that a web service offers for download. */
 export interface OfferedModel {
   readonly url: string
   readonly size: number
-  /** Of the whole content; nothing else is taken for the model. */
+  /** SHA-256 of the whole file. A download with another hash is rejected. */
   readonly sha256: string
   readonly file_name: string
 }
 
-/** `kept`: the user has bought what is offered for free here, and keeps that. */
+/** `kept`: the user already has the bought version of a model that is offered for free, and keeps it. */
 export type Delivery = 'delivered' | 'kept'
 
-/** Brings a model file into the VTube Studio folder. An earlier file of the same model stays until the new one is whole. */
+/** Downloads a model file. An earlier file of the same model is replaced only once the new one is complete. */
 export async function deliverModel(
   model: OfferedModel,
   vtsFolder: string,
@@ -29,19 +28,19 @@ export async function deliverModel(
 ): Promise<Delivery> {
   const file = modelPath(vtsFolder, model.file_name)
   const { size } = model
-  if (await isThere(model, file)) {
+  if (await isInstalled(model, file)) {
     progress({ downloaded: size, total: size, percent: 100 })
     return 'delivered'
   }
-  const tell = (downloaded: number, _total: number, speed = 0) =>
+  const report = (downloaded: number, _total: number, speed = 0) =>
     progress({ downloaded, total: size, percent: Math.floor((100 * downloaded) / size), speed })
-  return withModelDownload(model, vtsFolder, tell, download => {
-    tell(size, size)
-    return take(download, file)
+  return withModelDownload(model, vtsFolder, report, download => {
+    report(size, size)
+    return install(download, file)
   })
 }
 
-/** Throws when there is no VTube Studio to put a model into. */
+/** Throws when the folder doesn't contain VTube Studio. */
 export function requireVtsFolder(vtsFolder: string): void {
   if (!isVtsFolder(vtsFolder)) throw new ServiceFailure('folderUnknown')
 }
@@ -53,19 +52,19 @@ function modelPath(vtsFolder: string, name: string): string {
   return file
 }
 
-async function isThere({ size, sha256 }: OfferedModel, file: string): Promise<boolean> {
-  if (!existsSync(file)) return false
+async function isInstalled({ size, sha256 }: OfferedModel, file: string): Promise<boolean> {
+  if (!isThereSync(file)) return false
   const [found] = await digestFiles(path.dirname(file), [path.basename(file)])
   return found?.size === size && found.sha256 === sha256.toLowerCase()
 }
 
-async function take(partial: PartialDownload, file: string): Promise<Delivery> {
+async function install(partial: PartialDownload, file: string): Promise<Delivery> {
   const product = readProductIfKnown(partial.file)
   const earlier = product && (await findSameModel(path.dirname(file), product))
   const isKept = earlier && product.is_free && !earlier.product.is_free
   if (product && !isKept) {
-    // Under its old name a model keeps the hotkeys and settings that the user made.
-    await putInPlace(partial, earlier?.file ?? unusedName(file))
+    // Keep the old file name, which the user's hotkeys and settings belong to
+    await installDownload(partial, earlier?.file ?? unusedName(file))
   }
   await partial.remove()
   if (!product) throw new ServiceFailure('notAModel')
@@ -80,7 +79,7 @@ async function findSameModel(vtsFolder: string, wanted: ProductData) {
   return null
 }
 
-/** A free version may be sold under another name than the full one. */
+/** Compares the product data of two models. A free version may have another product name than the full one. */
 function isSameModel(one: ProductData, other: ProductData): boolean {
   if (one.model_name === '' || one.model_name !== other.model_name) return false
   return one.product_name === other.product_name || one.is_free !== other.is_free
@@ -90,6 +89,6 @@ function unusedName(file: string): string {
   const { dir, name, ext } = path.parse(file)
   for (let number = 1; ; number += 1) {
     const candidate = number === 1 ? file : path.join(dir, `${name} (${number})${ext}`)
-    if (!existsSync(candidate)) return candidate
+    if (!isThereSync(candidate)) return candidate
   }
 }

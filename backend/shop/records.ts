@@ -4,7 +4,7 @@ import { listOf } from '../../shared/outside-records.ts'
 import type { CloudDiskInfo, PaidOrder, PaymentInfo, ShopProduct, ShopPurchase } from '../../shared/shop.ts'
 import { optional, orderNumber, text, textOrNumber } from '../services/shapes.ts'
 
-/** What the shop's records must look like to be let in. Members that a page does not know are kept. */
+/** Schemas for the shop's answers. Members that are not listed here are passed on unchanged. */
 
 const maybeText = optional(v.string())
 const price = optional(textOrNumber)
@@ -99,10 +99,10 @@ const cloudDisk: v.GenericSchema<unknown, CloudDiskInfo> = v.object({
   instructions: maybeText,
 })
 
-/** A model comes as a file with its digest, or waits on a cloud disk. */
+/** The shop offers a model as a file with its SHA-256, or as a link to a cloud disk. */
 export const offer = v.union([v.object({ file }), v.object({ cloud_disk: cloudDisk })])
 
-/** One bad entry costs itself; an answer without any list is no answer. */
+/** Drops entries that don't fit the schema, but refuses an answer without a list. */
 export function list<Entry>(entry: v.GenericSchema<unknown, Entry>) {
   return v.pipe(v.array(v.unknown()), listOf(entry))
 }

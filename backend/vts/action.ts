@@ -1,30 +1,30 @@
 import type { UnknownRecord } from '../../shared/records.ts'
-import type { Answer, Refused } from '../../shared/results.ts'
+import type { Answer } from '../../shared/results.ts'
 import type { Installation } from './installation.ts'
 import type { Session } from './session.ts'
 
-/** Everything that one action of the live bridge may use. */
+/** What an action of the live bridge gets to work with. */
 export interface ActionContext {
-  /** The one connection to VTube Studio. Its requests never outlast the action's budget. */
+  /** The connection to VTube Studio. A request through it fails when the action's time is up. */
   readonly session: Session
-  /** The same without that limit, for what must be brought to its end after the answer. */
-  readonly lasting: Session
-  /** The VTube Studio folder that the caller means, or the running one. Throws a failure that the caller sees when there is none. */
+  /** The same connection without a time limit, for work that must be finished after the answer. */
+  readonly unlimitedSession: Session
+  /**
+   * Returns the VTube Studio folder that the caller names, else that of the running VTube Studio. Throws an
+   * `ActionFailure` when there is neither.
+   */
   installation(): Promise<Installation>
   readonly driveLetter: string
-  /** The caller's members; outside input. */
+  /** The caller's arguments. Check them: they come from outside. */
   readonly payload: UnknownRecord
-  /** Milliseconds until the answer must be on its way. */
+  /** Returns the milliseconds until the action must have answered. */
   remaining(): number
-  /** Free text for the log. Never a secret. */
+  /** Writes free text to the log. Never pass a secret. */
   log(text: string): void
 }
 
-/** `errorID` is VTube Studio's own number for what it refuses. */
-export type Failure = Refused & { readonly errorID?: number }
-
 /**
- * Failures may be returned as a record or thrown: what VTube Studio refuses, a lost connection and `ActionFailure`
- * become failure records with our own texts (errors.ts).
+ * Answers one request of the live bridge. Instead of returning a failure record, an action may throw an
+ * `ActionFailure`, also VTube Studio's own refusals (errors.ts).
  */
 export type Action<Members extends object = object> = (context: ActionContext) => Promise<Answer<Members>>

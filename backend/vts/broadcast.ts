@@ -5,8 +5,9 @@ import { delay } from '../../shared/async/time-limit.ts'
 import { isRecord } from '../../shared/records.ts'
 
 /**
- * VTube Studio tells its port every 2 s. Listening can make the Windows firewall ask the user, so only do it when the
- * configured port fails. Anybody may say such a thing: it counts only when this very program listens on the port.
+ * Returns the port that VTube Studio announces by UDP every 2 s. Call it only when the configured port fails: listening
+ * can make the Windows firewall ask the user. Any program can send such a message, so a port counts only if the given
+ * process listens on it.
  */
 export async function broadcastPort(vts: ProcessIdentity): Promise<number | null> {
   const heard = new Set<number>()

@@ -5,11 +5,14 @@ import type { AnswerOf, DataOf, RequestType } from './requests.ts'
 
 export interface ConnectionListener {
   event(name: string, data: UnknownRecord): void
-  /** Once, also after a close of our own. */
+  /** Called once, also when the launcher itself closes the connection. */
   closed(): void
 }
 
-/** One WebSocket to the plugin API. Once closed it stays closed, and what was waiting has failed. */
+/**
+ * A WebSocket to VTube Studio's plugin API. When it closes, all requests without an answer fail, and it can't be opened
+ * again.
+ */
 export class Connection {
   readonly port: number
   readonly #socket: WebSocket
@@ -18,7 +21,7 @@ export class Connection {
   #lastId = 0
   #hasEnded = false
 
-  /** Throws `ConnectionLost` when nobody listens on the port. */
+  /** Throws `ConnectionLost` when no program listens on the port. */
   static async open(port: number, milliseconds: number, listener: ConnectionListener): Promise<Connection> {
     const socket = await openSocket(port, milliseconds)
     return new Connection(port, socket, listener)
@@ -36,7 +39,10 @@ export class Connection {
     return this.#socket.readyState === WebSocket.OPEN
   }
 
-  /** Answers may overtake each other. A limit that runs out leaves the connection alone: VTube Studio may just be busy. */
+  /**
+   * Sends a request. Answers may come in another order. After a timeout the connection stays open: VTube Studio may
+   * just be busy.
+   */
   request<Type extends RequestType>(type: Type, data: DataOf<Type>, milliseconds: number): Promise<AnswerOf<Type>> {
     return new Promise((resolve, reject) => {
       if (!this.isOpen || milliseconds <= 0) {
@@ -56,7 +62,7 @@ export class Connection {
 
   close(): void {
     this.#socket.close()
-    // A hanging VTube Studio never agrees to the end, and the process would wait for it.
+    // VTube Studio may hang and never confirm the close, which would keep this process alive
     setTimeout(() => this.#socket.terminate(), 500).unref()
     this.#end()
   }
@@ -115,15 +121,15 @@ function parseMessage(text: string): Message | null {
 }
 
 /**
- * VTube Studio listens on IPv4 only, so the address is the number and not a name. Compression is not offered: servers that
- * are common in Unity programs accept it and can be understood only once.
+ * Uses `127.0.0.1`, since VTube Studio listens on IPv4 only, and no compression: the WebSocket server of many Unity
+ * programs accepts it, but can't be understood after the first message.
  */
 function openSocket(port: number, milliseconds: number): Promise<WebSocket> {
   return new Promise((resolve, reject) => {
     const options = { perMessageDeflate: false, handshakeTimeout: milliseconds }
     const socket = new WebSocket(`ws://127.0.0.1:${port}`, options)
     socket.once('open', () => resolve(socket))
-    // A connection that breaks later closes as well.
+    // Later errors also close the socket, so they need no handling here
     socket.on('error', (error: NodeJS.ErrnoException) => {
       const Lost = error.code === 'ECONNREFUSED' ? ApiClosed : ConnectionLost
       reject(new Lost(`Nobody answers on port ${port}`))

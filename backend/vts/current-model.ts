@@ -1,10 +1,11 @@
-import { ActionFailure, texts } from './errors.ts'
+import { ActionFailure } from '../failures.ts'
+import { texts } from './errors.ts'
 import type { AnswerOf } from './requests.ts'
-import type { Memory, Session } from './session.ts'
+import type { CachedValue, Session } from './session.ts'
 
 export type CurrentModel = AnswerOf<'CurrentModelRequest'>
 
-/** The model on stage as VTube Studio shows it now. Waits a moment when one is being loaded; without one it fails. */
+/** Returns the model that VTube Studio shows. Waits up to a second while one is loading. Throws when there is none. */
 export async function currentModel(session: Session): Promise<CurrentModel> {
   const model = await session.request('CurrentModelRequest')
   if (model.modelLoaded) return model
@@ -15,7 +16,7 @@ export async function currentModel(session: Session): Promise<CurrentModel> {
   throw new ActionFailure(texts.noModel)
 }
 
-/** What the panel knows the model on stage by. */
+/** What the control panel gets to know about the model that VTube Studio shows. */
 export interface StageModel {
   readonly modelID: string
   readonly modelName: string
@@ -27,12 +28,12 @@ export function modelRecord({ modelID, modelName, vtsModelName, modelLoaded }: C
   return { modelID, modelName, vtsModelName, modelLoaded }
 }
 
-export const hotkeysOfModel: Memory<AnswerOf<'HotkeysInCurrentModelRequest'>> = {
+export const hotkeysOfModel: CachedValue<AnswerOf<'HotkeysInCurrentModelRequest'>> = {
   staleAfter: ['ModelLoadedEvent', 'ModelConfigChangedEvent'],
   read: session => session.request('HotkeysInCurrentModelRequest', {}),
 }
 
-/** Files of the expressions that the model shows. */
+/** Returns the file names of the model's active expressions. */
 export async function activeExpressions(session: Session): Promise<ReadonlySet<string>> {
   const { expressions } = await session.request('ExpressionStateRequest', { details: false })
   return new Set(expressions.filter(({ active }) => active).map(({ file }) => file))

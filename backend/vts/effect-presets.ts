@@ -1,41 +1,42 @@
-import { existsSync } from 'node:fs'
-import { readdir } from 'node:fs/promises'
-import { insideFolder, replaceFile } from '../../platform/files.ts'
-import { whileClaimed } from '../../platform/shared-file.ts'
+import { insideFolder, lstatIfThere, namesOnConnectedDisk, replaceFile } from '../../platform/files.ts'
+import { withFileLock } from '../../platform/shared-file.ts'
 import { clamp } from '../../shared/numbers.ts'
 import { isRecord, type UnknownRecord } from '../../shared/records.ts'
-import { readJsonFile } from '../json-file.ts'
+import { readJsonIfThere } from '../json-file.ts'
 
 /**
- * Stored presets of VTube Studio's post-processing effects. The inner shape of the files is not public, only that they
- * name values by the `internalID` that the plugin API uses. So one walk finds each known id, either as a member name
- * or as a text beside its value, whatever lies around it.
+ * Reads and writes VTube Studio's presets of post-processing effects. Their format is not public. Only this is known:
+ * each value has the `internalID` of the plugin API, either as its member name or as a text beside it. So all functions
+ * search the whole file for known ids.
  */
 
-export const presetEnding = '.effects.json'
+export const presetExtension = '.effects.json'
 
-/** Values by `internalID`, as the plugin API writes them: numbers with a point, `true`, colours as 8 hexadecimal digits. */
+/**
+ * Values by `internalID`, written as in the plugin API: numbers with a point, `true`, colours as 8 hexadecimal digits.
+ */
 export type EffectValues = ReadonlyMap<string, string>
 
+/** Lists the presets. Throws when the folder can't be read: the names of existing presets would pass for free. */
 export async function presetNames(folder: string): Promise<string[]> {
-  const files = await readdir(folder).catch(() => [])
-  return files.filter(file => file.endsWith(presetEnding)).map(file => file.slice(0, -presetEnding.length))
+  const files = await namesOnConnectedDisk(folder)
+  return files.filter(file => file.endsWith(presetExtension)).map(file => file.slice(0, -presetExtension.length))
 }
 
-/** The path of a preset, or null when the name would lead elsewhere. */
+/** Returns the path of a preset; null when the name would lead out of the folder. */
 export function presetFile(folder: string, name: string): string | null {
-  return name === '' ? null : insideFolder(folder, name + presetEnding)
+  return name === '' ? null : insideFolder(folder, name + presetExtension)
 }
 
-/** The content of a stored preset, or null when there is none that can be read. */
+/** Returns the content of a stored preset. Null when it is missing or damaged; throws when it can't be read now. */
 export async function readPreset(folder: string, name: string): Promise<unknown> {
   const file = presetFile(folder, name)
-  return file ? readJsonFile(file) : null
+  return file ? readJsonIfThere(file) : null
 }
 
 /**
- * Stores the values in the shape of a preset that VTube Studio wrote itself; it may refuse any other. What nobody could
- * see stays as the preset had it. False: there is a file whose shape we do not know, and it is left alone.
+ * Stores values as a preset. Uses an existing preset as the pattern, since VTube Studio may refuse any other format.
+ * Ids in `unseen` keep their stored values. Returns false and changes nothing when the file has an unknown format.
  */
 export function writePreset(
   folder: string,
@@ -43,32 +44,32 @@ export function writePreset(
   values: EffectValues,
   unseen: ReadonlySet<string>,
 ): Promise<boolean> {
-  return whileClaimed(folder, async () => {
+  return withFileLock(folder, async () => {
     const stored = valuesOf(await readPreset(folder, name), values.keys())
     const file = presetFile(folder, name)
-    if (stored.size === 0 && file && existsSync(file)) return false
+    if (stored.size === 0 && file && (await lstatIfThere(file))) return false
     const kept = [...stored].filter(([id]) => unseen.has(id))
     const wanted = new Map([...values, ...kept])
-    const mould = await findMould(folder, name, values)
-    await savePreset(folder, name, mould ? withValues(mould, wanted) : Object.fromEntries(wanted))
+    const pattern = await findPattern(folder, name, values)
+    await savePreset(folder, name, pattern ? withValues(pattern, wanted) : Object.fromEntries(wanted))
     return true
   })
 }
 
-/** Stores a preset as it is, under a name that it may also carry inside. The caller has claimed the folder. */
+/** Stores the content of a preset. The caller must have locked the folder. */
 export async function savePreset(folder: string, name: string, preset: unknown): Promise<void> {
   const file = presetFile(folder, name)
   if (!file) throw new Error(`Not a preset name: ${name}`)
   await replaceFile(file, JSON.stringify(preset, null, 4))
 }
 
-/** Some member at the top may repeat the name of the file. */
+/** Replaces the preset's name where a top-level member repeats it. */
 export function renamedPreset(preset: unknown, from: string, to: string): unknown {
   if (!isRecord(preset)) return preset
   return Object.fromEntries(Object.entries(preset).map(([member, value]) => [member, value === from ? to : value]))
 }
 
-/** The values that a preset holds for the ids given; ids that it does not know are left out. */
+/** Returns the stored values of the given ids. Ids that the preset lacks are left out. */
 export function valuesOf(preset: unknown, ids: Iterable<string>): Map<string, string> {
   const found = new Map<string, string>()
   walk(preset, new Set(ids), (id, value) => {
@@ -79,21 +80,24 @@ export function valuesOf(preset: unknown, ids: Iterable<string>): Map<string, st
   return found
 }
 
-/** A copy of the preset with these values; all else stays as it was. */
+/** Returns a copy of the preset with new values. Everything else stays. */
 export function withValues(preset: unknown, values: EffectValues): unknown {
   const known = new Set(valuesOf(preset, values.keys()).keys())
   const missing = [...values.keys()].filter(id => !known.has(id))
-  const whole = structuredClone(preset)
-  if (missing.length > 0) makeRoom(whole, known, missing)
-  return walk(whole, new Set(values.keys()), (id, value) => likeBefore(value, values.get(id) ?? ''))
+  const copy = structuredClone(preset)
+  if (missing.length > 0) addMissingIds(copy, known, missing)
+  return walk(copy, new Set(values.keys()), (id, value) => convertLike(value, values.get(id) ?? ''))
 }
 
-/** Adds ids that the preset lacks, such as those of newer effects, beside one that it has and in the same form. */
-function makeRoom(node: unknown, known: ReadonlySet<string>, missing: readonly string[]): boolean {
+/**
+ * Adds missing ids, such as those of newer effects, as copies of a known entry beside it. False when no known entry is
+ * found.
+ */
+function addMissingIds(node: unknown, known: ReadonlySet<string>, missing: readonly string[]): boolean {
   if (!Array.isArray(node) && !isRecord(node)) return false
   const idOf = (member: unknown) => (isRecord(member) ? valueBesideId(member, known)?.id : undefined)
   const sample = Object.entries(node).find(([name, member]) => (known.has(name) && isValue(member)) || idOf(member))
-  if (!sample) return Object.values(node).some(member => makeRoom(member, known, missing))
+  if (!sample) return Object.values(node).some(member => addMissingIds(member, known, missing))
   const [name, member] = sample
   const added = missing.map(id => [id, renamedPreset(member, idOf(member) ?? name, id)] as const)
   if (Array.isArray(node)) node.push(...added.map(([, entry]) => entry))
@@ -101,17 +105,20 @@ function makeRoom(node: unknown, known: ReadonlySet<string>, missing: readonly s
   return true
 }
 
-/** The preset itself when it exists, so that saving keeps what VTube Studio stored beside the values, else any other. */
-async function findMould(folder: string, name: string, values: EffectValues): Promise<unknown> {
+/**
+ * Returns the preset itself if it exists, so that saving keeps what VTube Studio stored beside the values; else any
+ * other preset.
+ */
+async function findPattern(folder: string, name: string, values: EffectValues): Promise<unknown> {
   for (const candidate of [name, ...(await presetNames(folder))]) {
-    const preset = await readPreset(folder, candidate)
+    const preset = await readPreset(folder, candidate).catch(() => null)
     const isOfVts = !isPlainList(preset) && valuesOf(preset, values.keys()).size > 0
     if (isOfVts) return renamedPreset(preset, candidate, name)
   }
   return null
 }
 
-/** The shape that we write when no other is at hand. */
+/** True for the simple format that `writePreset` uses when there is no pattern. */
 function isPlainList(preset: unknown): boolean {
   return isRecord(preset) && Object.values(preset).every(value => typeof value === 'string')
 }
@@ -130,7 +137,7 @@ function walk(node: unknown, ids: ReadonlySet<string>, replace: Replace): unknow
   return Object.fromEntries(members)
 }
 
-/** `{ "ID": "Bloom_Strength", "Value": 0.5 }`, whatever the two members are called. */
+/** Finds entries such as `{ "ID": "Bloom_Strength", "Value": 0.5 }`, whatever the two members are called. */
 function valueBesideId(node: UnknownRecord, ids: ReadonlySet<string>): { id: string; member: string } | null {
   const named = Object.entries(node).find(([, value]) => typeof value === 'string' && ids.has(value))
   if (!named) return null
@@ -153,8 +160,8 @@ function textOfValue(value: unknown): string | null {
   return isValue(value) ? String(value) : null
 }
 
-/** Keeps the kind of value that the file had, where the text allows it: a number stays a number. */
-function likeBefore(before: unknown, text: string): unknown {
+/** Converts a text to the type that the file had: a number stays a number, a colour a colour. */
+function convertLike(before: unknown, text: string): unknown {
   if (typeof before === 'number' && text !== '' && Number.isFinite(Number(text))) return Number(text)
   if (typeof before === 'boolean' && /^(true|false)$/i.test(text)) return text.toLowerCase() === 'true'
   if (!isColour(before) || !/^[0-9a-f]{8}$/i.test(text)) return text

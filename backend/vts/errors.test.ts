@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { ApiClosed, ConnectionLost, failureOf, VtsRefusal } from './errors.ts'
+import { failureOf } from '../failures.ts'
+import { ApiClosed, ConnectionLost, VtsRefusal } from './errors.ts'
 
 test('callers can tell a lost connection and an empty stage from all other failures', () => {
   const losses = [new ConnectionLost('x'), new ApiClosed('x')].map(failureOf)

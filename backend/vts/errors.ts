@@ -1,62 +1,31 @@
-import { permissionQuestion } from '../../shared/permission-question.ts'
-import { errorText } from '../../shared/results.ts'
-import { inBoth, type Text } from '../../shared/text.ts'
-import type { Failure } from './action.ts'
+import { ActionFailure, type FailureText, type Text } from '../failures.ts'
 
-/** VTube Studio answered with an error. Its own text is free English and goes to the log only. */
-export class VtsRefusal extends Error {
+/** VTube Studio refused a request. Its own error message is in free English and only goes to the log. */
+export class VtsRefusal extends ActionFailure {
   readonly errorID: number
 
   constructor(errorID: number, message: string) {
-    super(message)
+    super(refusalText(errorID), { errorID }, message)
     this.errorID = errorID
   }
 }
 
-/** VTube Studio is not there, or has not answered in time. What was asked may have happened all the same. */
-export class ConnectionLost extends Error {}
-
-/** VTube Studio lets nobody in: it is closed, still starts, or has its API off. */
-export class ApiClosed extends ConnectionLost {}
-
-/** Lost for good: we have closed the session ourselves. */
-export class SessionClosed extends ConnectionLost {}
-
-/** Ends an action with a text for the user. */
-export class ActionFailure extends Error {
-  readonly result: Failure
-
-  constructor(text: FailureText, members: Readonly<Record<string, unknown>> = {}) {
-    super(text.en)
-    this.result = failed(text, members)
+/** VTube Studio is not running, or has not answered in time. The request may have taken effect all the same. */
+export class ConnectionLost extends ActionFailure {
+  constructor(message: string, reason: string = texts.connectionLost.reason) {
+    super({ ...texts.connectionLost, reason }, {}, message)
   }
 }
 
-export type { Text }
-
-/** Why something failed, in words, and as the `reason` that callers decide by. */
-export interface FailureText extends Text {
-  readonly reason?: string
+/** VTube Studio accepts no connection: it is closed, is still starting, or its API is off. */
+export class ApiClosed extends ConnectionLost {
+  constructor(message: string) {
+    super(message, 'api_closed')
+  }
 }
 
-export function failed(text: FailureText, members: Readonly<Record<string, unknown>> = {}): Failure {
-  const { en, ja, reason } = text
-  return { success: false, error: inBoth(text), error_en: en, error_ja: ja, ...(reason ? { reason } : {}), ...members }
-}
-
-/** The record for whatever an action has thrown; null for a fault of our own. */
-export function failureOf(error: unknown): Failure | null {
-  if (error instanceof ActionFailure) return error.result
-  if (error instanceof ApiClosed) return failed({ ...texts.connectionLost, reason: 'api_closed' })
-  if (error instanceof ConnectionLost) return failed(texts.connectionLost)
-  if (error instanceof VtsRefusal) return failed(refusalText(error.errorID), { errorID: error.errorID })
-  return null
-}
-
-/** A fault of our own as the log needs it. */
-export function stackOf(error: unknown): string {
-  return (error instanceof Error && error.stack) || errorText(error)
-}
+/** The launcher itself has closed the session, so a retry is useless. */
+export class SessionClosed extends ConnectionLost {}
 
 export const texts = {
   connectionLost: {
@@ -71,23 +40,17 @@ export const texts = {
     en: 'No model loaded',
     ja: 'モデルが読み込まれていません',
   },
-  permissionAsked: { reason: 'permission_asked', ...permissionQuestion },
+  permissionAsked: {
+    reason: 'permission_asked',
+    zh: '请在 VTube Studio 的提示窗口中点击“允许”',
+    en: 'VTube Studio is asking for your permission: click "Allow" there',
+    ja: 'VTube Studio が許可を求めています。「許可」をクリックしてください',
+  },
   permissionRefused: {
     reason: 'permission_refused',
-    zh: 'VTube Studio 中已拒绝本启动器的插件权限。请从启动器重新启动模型或重新进入控制面板，并点击“允许”',
+    zh: 'VTube Studio 中已拒绝本启动器的插件权限。请从启动器重新启动模型或重新进入中控面板，并点击“允许”',
     en: 'The launcher was denied plugin access in VTube Studio. Open the control panel again and click "Allow"',
     ja: 'VTube Studio でランチャーのプラグインアクセスが拒否されています。コントロールパネルを開き直し、「許可」をクリックしてください',
-  },
-  folderUnknown: {
-    zh: '尚未选择 VTube Studio 文件夹',
-    en: 'The VTube Studio folder is not known yet',
-    ja: 'VTube Studio のフォルダーがまだ選択されていません',
-  },
-  unknownAction: { zh: '未知操作', en: 'Unknown action', ja: '不明な操作です' },
-  ownFault: {
-    zh: '操作失败，详情请见日志',
-    en: 'This did not work; the log says why',
-    ja: '操作に失敗しました。詳細はログをご覧ください',
   },
 } as const satisfies Record<string, FailureText>
 
@@ -112,14 +75,14 @@ const tooOld: Text = {
   ja: 'このバージョンの VTube Studio は対応していません。更新してください',
 }
 const hotkeyBusy: Text = {
-  zh: '按键触发过快，请稍后再试',
-  en: 'Hotkeys were triggered too quickly; try again',
-  ja: 'ホットキーの実行が速すぎます。もう一度お試しください',
+  zh: '快捷键触发过快，请稍后再试',
+  en: 'Shortcuts were triggered too quickly; try again',
+  ja: 'ショートカットの実行が速すぎます。もう一度お試しください',
 }
 const hotkeyFailed: Text = {
-  zh: 'VTube Studio 未能执行该按键',
-  en: 'VTube Studio could not run this hotkey',
-  ja: 'VTube Studio はこのホットキーを実行できませんでした',
+  zh: 'VTube Studio 未能执行该快捷键',
+  en: 'VTube Studio could not run this shortcut',
+  ja: 'VTube Studio はこのショートカットを実行できませんでした',
 }
 const badValue: Text = {
   zh: 'VTube Studio 不接受该数值',
@@ -141,15 +104,15 @@ const byError: Readonly<Record<number, FailureText>> = {
   200: hotkeyBusy,
   201: texts.noModel,
   202: {
-    zh: 'VTube Studio 中没有此按键，可能需要重新加载模型',
-    en: 'VTube Studio does not have this hotkey; the model may need a reload',
-    ja: 'VTube Studio にこのホットキーがありません。モデルの再読み込みが必要な場合があります',
+    zh: 'VTube Studio 中没有此快捷键，可能需要重新加载模型',
+    en: 'VTube Studio does not have this shortcut; the model may need a reload',
+    ja: 'VTube Studio にこのショートカットがありません。モデルの再読み込みが必要な場合があります',
   },
   203: hotkeyBusy,
   204: {
-    zh: '该按键所需的文件不存在',
-    en: 'A file that this hotkey needs is missing',
-    ja: 'このホットキーに必要なファイルがありません',
+    zh: '该快捷键所需的文件不存在',
+    en: 'A file that this shortcut needs is missing',
+    ja: 'このショートカットに必要なファイルがありません',
   },
   205: windowsOpen,
   206: hotkeyFailed,
@@ -166,27 +129,27 @@ const byError: Readonly<Record<number, FailureText>> = {
     en: 'Another plugin controls the physics',
     ja: '別のプラグインが物理演算を制御しています',
   },
-  750: { zh: '未指定道具文件', en: 'No item file was given', ja: 'アイテムファイルが指定されていません' },
+  750: { zh: '未指定挂件文件', en: 'No item file was given', ja: 'アイテムファイルが指定されていません' },
   751: {
-    zh: 'VTube Studio 中没有此道具',
+    zh: 'VTube Studio 中没有此挂件',
     en: 'VTube Studio does not have this item',
     ja: 'VTube Studio にこのアイテムがありません',
   },
   753: windowsOpen,
   754: {
-    zh: '场景中的道具数量已达上限',
+    zh: '场景中的挂件数量已达上限',
     en: 'The scene is full: no more items fit',
     ja: 'シーンがいっぱいで、これ以上アイテムを置けません',
   },
   755: badValue,
   757: badValue,
   800: {
-    zh: 'VTube Studio 暂时无法移除道具。请关闭其中打开的窗口，或稍后再试',
+    zh: 'VTube Studio 暂时无法移除挂件。请关闭其中打开的窗口，或稍后再试',
     en: 'VTube Studio cannot remove items now. Close its open windows, or try again in a moment',
     ja: 'VTube Studio は今アイテムを削除できません。開いているウィンドウを閉じるか、少し待ってからもう一度お試しください',
   },
   900: {
-    zh: '场景中已没有此道具',
+    zh: '场景中已没有此挂件',
     en: 'This item is no longer in the scene',
     ja: 'このアイテムはもうシーンにありません',
   },
@@ -197,7 +160,7 @@ const byError: Readonly<Record<number, FailureText>> = {
   },
   903: windowsOpen,
   1050: {
-    zh: '场景中已没有此道具',
+    zh: '场景中已没有此挂件',
     en: 'This item is no longer in the scene',
     ja: 'このアイテムはもうシーンにありません',
   },

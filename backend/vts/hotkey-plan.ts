@@ -4,12 +4,12 @@ import { type HotkeyKind, launcherHotkeyID, sceneSlot } from './hotkey-marks.ts'
 import type { KeyTriggers } from './hotkey-triggers.ts'
 import type { ColorOverlayPreset } from './overlay-presets.ts'
 
-/** What the launcher needs in the file of the model in use. */
+/** What the current model's file must have hotkeys for. */
 export interface WantedHotkeys {
-  /** Names without ending. */
-  readonly backgrounds: readonly string[]
+  /** Names of the backgrounds, without extension. Null to keep their hotkeys as they are. */
+  readonly backgrounds: readonly string[] | null
   readonly overlays: readonly ColorOverlayPreset[]
-  /** Whether the hotkey of the launcher's item scene must exist. Once there it stays. */
+  /** True when the launcher's item scene needs its hotkey. False doesn't remove an existing one. */
   readonly itemScene: boolean
 }
 
@@ -24,10 +24,10 @@ export interface ModelPlan {
   readonly changes: readonly HotkeyChange[]
 }
 
-/** From the content of a model's file to the new content. Asked again about its own result it changes nothing. */
+/** Returns the new content of a model's file. Applied to its own result, it changes nothing. */
 export type ModelChange = (model: UnknownRecord) => ModelPlan
 
-export function inTurn(...steps: readonly ModelChange[]): ModelChange {
+export function combineChanges(...steps: readonly ModelChange[]): ModelChange {
   return model =>
     steps.reduce<ModelPlan>(
       (plan, step) => {
@@ -38,7 +38,7 @@ export function inTurn(...steps: readonly ModelChange[]): ModelChange {
     )
 }
 
-/** Adds what is missing, mends what differs, removes what has lost its background or preset. */
+/** Adds, corrects and removes the launcher's own hotkeys, so that they match the wanted backgrounds and presets. */
 export function withLauncherHotkeys(wanted: WantedHotkeys): ModelChange {
   return model => {
     const hotkeys = hotkeysOf(model)
@@ -52,10 +52,11 @@ export function withLauncherHotkeys(wanted: WantedHotkeys): ModelChange {
       needed.delete(id)
       if (!need) {
         if (kind === 'scene' && !wanted.itemScene) return [hotkey]
+        if (kind === 'background' && !wanted.backgrounds) return [hotkey]
         changes.push({ kind, action: 'removed', hotkeyID: id })
         return []
       }
-      if (holds(hotkey, need.members)) return [hotkey]
+      if (hasValues(hotkey, need.members)) return [hotkey]
       changes.push({ kind: need.kind, action: 'changed', hotkeyID: id })
       return [merged(hotkey, need.members)]
     })
@@ -67,12 +68,12 @@ export function withLauncherHotkeys(wanted: WantedHotkeys): ModelChange {
   }
 }
 
-/** Sets the keys of the hotkeys named by id. Ids that the model lacks are left out: see `missingHotkeyIDs`. */
+/** Sets the keys of hotkeys by their id. Ignores ids that the model lacks: see `missingHotkeyIDs`. */
 export function withTriggers(updates: ReadonlyMap<string, KeyTriggers>): ModelChange {
   return changeTriggers(hotkey => updates.get(textOf(hotkey.HotkeyID)))
 }
 
-/** Empties the keys of all hotkeys; the buttons on VTube Studio's own screen stay. */
+/** Removes the keys of all hotkeys. The buttons on VTube Studio's own screen stay. */
 export const withoutTriggers: ModelChange = changeTriggers(() => ({ Trigger1: '', Trigger2: '', Trigger3: '' }))
 
 export function hotkeysOf(model: UnknownRecord): readonly UnknownRecord[] {
@@ -84,19 +85,19 @@ export function missingHotkeyIDs(model: UnknownRecord, ids: Iterable<string>): s
   return [...ids].filter(id => !known.has(id))
 }
 
-/** The hotkey that switches to a background: the launcher's own, else one that the user made. */
+/** Returns the id of the hotkey that switches to a background: the launcher's own, else one that the user made. */
 export function backgroundHotkeyID(hotkeys: readonly UnknownRecord[], name: string): string | null {
   const fitting = hotkeys.filter(hotkey => servesBackground(hotkey, name))
   const own = launcherHotkeyID('background', name)
   return fitting.some(hotkey => hotkey.HotkeyID === own) ? own : textOf(fitting[0]?.HotkeyID) || null
 }
 
-/** Scene files are named with or without their ending. */
+/** True for a hotkey that toggles the launcher's item scene. Its file may be named with or without extension. */
 export function targetsSceneSlot(hotkey: UnknownRecord): boolean {
   return hotkey.Action === 'ToggleItemScene' && sameTarget(hotkey.File, sceneSlot.name)
 }
 
-/** The kind of a hotkey that the launcher added, else null. */
+/** Returns the kind of a hotkey that the launcher added; null for all others. */
 function launcherKind(hotkey: UnknownRecord): HotkeyKind | null {
   if (!isLauncherHotkeyID(hotkey.HotkeyID)) return null
   if (hotkey.Action === 'ScreenColorOverlay') return 'overlay'
@@ -107,17 +108,17 @@ interface NeededHotkey {
   readonly id: string
   readonly kind: HotkeyKind
   readonly name: string
-  /** Members that must have these values; the user may change all others in VTube Studio. */
+  /** Members that must have these values. The user may change all others in VTube Studio. */
   readonly members: UnknownRecord
 }
 
 function neededHotkeys(wanted: WantedHotkeys, present: readonly UnknownRecord[]): NeededHotkey[] {
   const users = present.filter(hotkey => !isLauncherHotkeyID(hotkey.HotkeyID))
   const ownIDs = new Set(present.map(hotkey => hotkey.HotkeyID))
-  const backgrounds = wanted.backgrounds
+  const backgrounds = (wanted.backgrounds ?? [])
     .map(backgroundHotkey)
     .filter(need => ownIDs.has(need.id) || !users.some(hotkey => servesBackground(hotkey, textOf(need.members.File))))
-  // Two hotkeys for one scene would make it unclear which one to fire.
+  // With two hotkeys for one scene it would be unclear which one to trigger
   const scenes = wanted.itemScene && !users.some(targetsSceneSlot) ? [sceneHotkey] : []
   return [...backgrounds, ...wanted.overlays.map(preset => overlayHotkey(preset, present)), ...scenes]
 }
@@ -155,7 +156,7 @@ function overlayHotkey(preset: ColorOverlayPreset, present: readonly UnknownReco
 
 function colourOverlay(preset: ColorOverlayPreset, present: readonly UnknownRecord[]): UnknownRecord {
   if (!preset.on) return emptyHotkey.ColorOverlay
-  // A display is captured like a window that has the display's name.
+  // VTube Studio captures a display like a window that has the display's name
   const source = preset.is_static_color ? '' : preset.window_name || preset.display_id
   return {
     On: true,
@@ -175,8 +176,8 @@ function colourOverlay(preset: ColorOverlayPreset, present: readonly UnknownReco
 }
 
 /**
- * How VTube Studio itself has recorded this window or display: it knows best. Our own hotkey still has that when the
- * user's is gone.
+ * Returns how VTube Studio itself recorded a window or display in another overlay hotkey. Prefers the user's own
+ * hotkeys to those of the launcher.
  */
 function recordedCapture(source: string, present: readonly UnknownRecord[]): UnknownRecord {
   const isOwn = (hotkey: UnknownRecord) => isLauncherHotkeyID(hotkey.HotkeyID)
@@ -189,7 +190,7 @@ function recordedCapture(source: string, present: readonly UnknownRecord[]): Unk
   return Object.fromEntries(members.filter(name => name in recorded).map(name => [name, recorded[name]]))
 }
 
-/** A display may be named as Windows does it, `\\.\DISPLAY1`, or without the beginning. */
+/** Returns the same key for both names of a display: `\\.\DISPLAY1` and `DISPLAY1`. */
 function sourceKey(name: string): string {
   return name.toLowerCase().replace(/^\\\\\.\\/, '')
 }
@@ -206,19 +207,19 @@ function sameTarget(file: unknown, name: string): boolean {
   )
 }
 
-/** Older versions drop members that they do not know, and every version rounds numbers: neither is a difference. */
-function holds(present: unknown, wanted: unknown): boolean {
+/** True when the file has the wanted values. Ignores missing members, which older versions drop, and rounding. */
+function hasValues(present: unknown, wanted: unknown): boolean {
   if (present === undefined) return true
   if (typeof wanted === 'number') return typeof present === 'number' && Math.abs(present - wanted) < 0.01
   if (!isRecord(wanted)) return present === wanted || (typeof wanted === 'string' && sameTarget(present, wanted))
-  return isRecord(present) && Object.entries(wanted).every(([member, value]) => holds(present[member], value))
+  return isRecord(present) && Object.entries(wanted).every(([member, value]) => hasValues(present[member], value))
 }
 
-/** Members that we do not know stay, at any depth. */
+/** Merges two records at any depth. Keeps members that only `present` has. */
 function merged(present: UnknownRecord, wanted: UnknownRecord): UnknownRecord {
   const members = Object.entries(wanted).map(([name, value]) => {
-    const held = present[name]
-    return [name, isRecord(held) && isRecord(value) ? merged(held, value) : value]
+    const current = present[name]
+    return [name, isRecord(current) && isRecord(value) ? merged(current, value) : value]
   })
   return { ...present, ...Object.fromEntries(members) }
 }
@@ -237,7 +238,10 @@ function changeTriggers(wantedFor: (hotkey: UnknownRecord) => KeyTriggers | unde
   }
 }
 
-/** All members that VTube Studio writes; it reads files that lack the newer ones, but not reliably the older ones. */
+/**
+ * All members that VTube Studio writes. It can read a file without the newer ones, but not always without the older
+ * ones.
+ */
 const emptyHotkey = {
   HotkeyID: '',
   Name: '',

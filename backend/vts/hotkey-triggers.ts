@@ -1,13 +1,16 @@
 import { isRecord, textOf } from '../../shared/records.ts'
 
-/** Up to three keys that must be held together; empty texts for none. */
+/** Up to three keys that are pressed together. Unused ones are empty. */
 export interface KeyTriggers {
   readonly Trigger1: string
   readonly Trigger2: string
   readonly Trigger3: string
 }
 
-/** Checks keys that a caller wants to bind; null when VTube Studio has no such key. It reads them from the first slot on. */
+/**
+ * Checks keys from a caller, and moves them to the first slots, where VTube Studio begins to read. Null when VTube
+ * Studio has no such key.
+ */
 export function checkedTriggers(value: unknown): KeyTriggers | null {
   if (!isRecord(value)) return null
   const keys = [value.Trigger1, value.Trigger2, value.Trigger3].map(key => textOf(key).trim()).filter(key => key !== '')

@@ -4,7 +4,7 @@ import { startSimulatedVts } from '../../simulators/vts/index.ts'
 import { useOwnApplicationData } from './fixtures/bridge.ts'
 import { closeProgram, installationAt, startProgram } from './installation.ts'
 
-/** Who waits for its end, too, may be the first to start it again. */
+/** Called when VTube Studio has ended, in place of another process that restarts it at once. */
 const startsElsewhere = vi.hoisted(() => vi.fn())
 vi.mock('../../platform/processes.ts', async original => {
   const processes = await original<typeof import('../../platform/processes.ts')>()

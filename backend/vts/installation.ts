@@ -1,7 +1,6 @@
-import { readFile } from 'node:fs/promises'
 import path from 'node:path'
 import { windowsFolder } from '../../platform/environment.ts'
-import { replaceFile } from '../../platform/files.ts'
+import { namesOnConnectedDisk, readIfThere, replaceFile } from '../../platform/files.ts'
 import { listensOnPort } from '../../platform/listeners.ts'
 import {
   askToClose,
@@ -19,12 +18,11 @@ import { isRecord, type UnknownRecord } from '../../shared/records.ts'
 import { parseForeignJson } from '../json-file.ts'
 import { refuseOutOfReach } from './out-of-reach.ts'
 
-/** The places of one VTube Studio folder. */
 export interface Installation {
   readonly folder: string
-  /** `VTube Studio.exe`, also outside Windows. */
+  /** The path of `VTube Studio.exe`, which has this name on every system. */
   readonly program: string
-  /** `VTube Studio_Data/StreamingAssets`, where all folders below lie. */
+  /** The path of `VTube Studio_Data/StreamingAssets`, which contains all folders below. */
   readonly assets: string
   readonly models: string
   readonly items: string
@@ -49,55 +47,58 @@ export function installationAt(folder: string): Installation {
   }
 }
 
-/** The running program of exactly this folder, or null. */
+/** Returns the VTube Studio that runs from exactly this folder, or null. */
 export function runningProgram({ program }: Installation): Promise<RunningProcess | null> {
-  return foundAgain(program, () => findProcesses(program))
+  return cachedProcess(program, () => findProcesses(program))
 }
 
-/** A VTube Studio of any folder, or null. */
+/** Returns a VTube Studio that runs from any folder, or null. */
 export function anyRunningProgram(): Promise<RunningProcess | null> {
-  return foundAgain('any', runningVts)
+  return cachedProcess('any', runningVts)
 }
 
-/** To look through all processes takes long. As long as the one that was found runs, a look at it alone will do. */
-async function foundAgain(
+/** Searches all processes, which takes long, only when the one found before has ended. */
+async function cachedProcess(
   name: string,
-  look: () => Promise<readonly RunningProcess[]>,
+  search: () => Promise<readonly RunningProcess[]>,
 ): Promise<RunningProcess | null> {
-  const known = found.get(name)
+  const known = processCache.get(name)
   if (known && (await isRunning(known))) return known
-  const [first] = await look()
-  if (first) found.set(name, first)
-  else found.delete(name)
+  const [first] = await search()
+  if (first) processCache.set(name, first)
+  else processCache.delete(name)
   return first ?? null
 }
-const found = new Map<string, RunningProcess>()
+const processCache = new Map<string, RunningProcess>()
 
 /**
- * A launch and the control panel may want it at the same moment: it starts once. `others`: what runs from the folder
- * beside it, as for a duo stream.
+ * Starts VTube Studio unless it is running. Calls at the same moment, such as from a launch and the control panel,
+ * start it once. `others` are processes from the same folder that don't count, as in a duo stream.
  */
 export async function startProgram(
   installation: Installation,
   throughSteam: boolean,
   others: readonly ProcessIdentity[] = [],
 ): Promise<void> {
-  const { restoreWaitingKeys } = await import('./waiting-keys.ts')
-  const { whileClaimed } = await import('../../platform/shared-file.ts')
+  const { restorePendingKeys: restoreWaitingKeys } = await import('./pending-keys.ts')
+  const { withFileLock } = await import('../../platform/shared-file.ts')
   await restoreWaitingKeys(installation.models, '', () => {})
-  await whileClaimed(installation.program, async () => {
+  await withFileLock(installation.program, async () => {
     const isThere = async () =>
       (await findProcesses(installation.program)).some(({ pid }) => others.every(other => other.pid !== pid))
     if (await isThere()) return
-    // Steam runs a game only once
+    // Steam can't run a game twice
     await startClosed(installation, throughSteam && others.length === 0)
-    // Steam takes its time, and complains when it is asked again meanwhile
+    // Steam takes its time, and shows an error when it is asked again meanwhile
     const deadline = Date.now() + 10_000
     while (!(await isThere()) && Date.now() < deadline) await delay(100)
   })
 }
 
-/** Steam knows only the copy in its own library and would start that one in place of any other. */
+/**
+ * Starts VTube Studio, through Steam only if the folder is in a Steam library: Steam would start its own copy in place
+ * of any other.
+ */
 async function startClosed({ program, folder }: Installation, throughSteam: boolean): Promise<void> {
   const start = { folder, hasWindow: true }
   if (!throughSteam || !isSteamCopy(folder)) await startDetached(program, ['-nosteam'], start)
@@ -110,16 +111,19 @@ export async function closeAllPrograms(installation: Installation): Promise<void
   for (const running of await findProcesses(installation.program)) await close(running)
 }
 
-/** Closes the one that lets plugins in on the port, and gives those that stay: each may have its own viewers. */
+/**
+ * Closes the VTube Studio that listens on the port. Returns the others from the same folder: they keep running, since
+ * each may have its own viewers.
+ */
 export async function closeProgram(installation: Installation, port: number): Promise<readonly ProcessIdentity[]> {
-  // Once it has closed, somebody else may have started it again already: that is none of those that stay.
+  // List them before closing: another process may restart VTube Studio at once, and that one is none of the others
   const running = await findProcesses(installation.program)
   const meant = await listeningOf(running, port)
   if (meant) await close(meant)
   return running.filter(each => each !== meant)
 }
 
-/** Of the programs that run from the folder the one that lets plugins in on the port, or any when none does. */
+/** Returns the process from the folder that listens on the port, else the first one. */
 export async function programOnPort({ program }: Installation, port: number): Promise<RunningProcess | null> {
   return listeningOf(await findProcesses(program), port)
 }
@@ -129,7 +133,7 @@ async function listeningOf(running: readonly RunningProcess[], port: number): Pr
   return running[Math.max(listening.indexOf(true), 0)] ?? null
 }
 
-/** Asks it first, so that it saves its files; ends it only when it has not closed after 15 s. */
+/** Asks VTube Studio to close, so that it saves its files. Ends its process after 15 s. */
 async function close(running: RunningProcess): Promise<void> {
   refuseOutOfReach(running)
   await askToClose(running)
@@ -138,21 +142,28 @@ async function close(running: RunningProcess): Promise<void> {
   await waitForEnd(running, 5000)
 }
 
-/** The port of the plugin API that the user has set. */
+/** Returns the port that the user has set for the plugin API; VTube Studio's default when the setting can't be read. */
 export async function pluginPort(installation: Installation | null): Promise<number> {
-  const settings = installation ? await readSettings(installation) : []
-  const port = Number(settings.find(({ Key }) => Key === 'Config_APIPort')?.Value)
+  const configuration = installation && (await readConfiguration(installation).catch(() => null))
+  const port = Number(settingsIn(configuration).find(({ Key }) => Key === 'Config_APIPort')?.Value)
   return Number.isInteger(port) && port > 0 && port < 65_536 ? port : 8001
 }
 
-/** What VTube Studio saved last; null for a new installation, which has no configuration before its first end. */
-export async function isApiSwitchedOn(installation: Installation): Promise<boolean | null> {
-  const settings = await readSettings(installation)
-  const value = settings.find(({ Key }) => Key === 'Config_StartAPI')?.Value
-  return typeof value === 'boolean' ? value : null
+/**
+ * `never saved`: a new installation, which writes its configuration when it first closes. `unknown`: the configuration
+ * can't be read now, or VTube Studio is just writing it.
+ */
+export type ApiSwitch = 'on' | 'off' | 'never saved' | 'unknown'
+
+/** Returns how VTube Studio last saved the switch of its plugin API. */
+export async function apiSwitch(installation: Installation): Promise<ApiSwitch> {
+  const configuration = await readConfiguration(installation).catch(() => 'unknown' as const)
+  if (configuration === 'unknown') return configuration
+  const value = settingsIn(configuration).find(({ Key }) => Key === 'Config_StartAPI')?.Value
+  return typeof value === 'boolean' ? (value ? 'on' : 'off') : 'never saved'
 }
 
-/** VTube Studio must be closed: it would write over this. */
+/** Switches the plugin API on. Close VTube Studio first: it would overwrite the change. */
 export async function switchApiOn(installation: Installation): Promise<void> {
   const configuration = await readConfiguration(installation)
   for (const setting of settingsIn(configuration)) if (setting.Key === 'Config_StartAPI') setting.Value = true
@@ -163,15 +174,16 @@ function isSteamCopy(folder: string): boolean {
   return /[\\/]steamapps[\\/]common[\\/]/i.test(`${folder}/`)
 }
 
-async function readSettings(installation: Installation): Promise<UnknownRecord[]> {
-  return settingsIn(await readConfiguration(installation).catch(() => null))
-}
-
+/** Null when there is no configuration. Throws when it can't be read or is damaged. */
 async function readConfiguration(installation: Installation): Promise<unknown> {
-  return parseForeignJson(await readFile(installation.configuration, 'utf8'))
+  const text = await readIfThere(installation.configuration)
+  if (text !== null) return parseForeignJson(text)
+  // Throws when the disk is not connected, so that a missing file isn't taken for a new installation
+  await namesOnConnectedDisk(path.dirname(installation.configuration))
+  return null
 }
 
-/** Lists of {Key, Value}, one for each kind of value. */
+/** Returns all `{ Key, Value }` settings. The configuration has one list of them for each type of value. */
 function settingsIn(configuration: unknown): UnknownRecord[] {
   if (!isRecord(configuration)) return []
   return Object.values(configuration).filter(Array.isArray).flat().filter(isRecord)

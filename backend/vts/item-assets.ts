@@ -1,77 +1,91 @@
-import { open, readdir, stat } from 'node:fs/promises'
+import { open } from 'node:fs/promises'
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
-import { insideFolder } from '../../platform/files.ts'
+import { insideFolder, namesIn, statIfReadable } from '../../platform/files.ts'
 import { isPhoto, isSound, isVideo } from '../../shared/media-files.ts'
 import { isRecord, textOf } from '../../shared/records.ts'
-import { readJsonFile } from '../json-file.ts'
+import { readJsonIfThere } from '../json-file.ts'
 
 export type ItemClass = 'live2d' | 'anime' | 'png' | 'video'
 
-/** What the card of an item shows beside VTube Studio's own data. */
+/** What an item's card shows in addition to VTube Studio's own data. */
 export interface ItemAsset {
   readonly filePath: string
   readonly hasSound: boolean
-  /** There can be a thousand of them, so the page loads each picture when its card comes into view. */
+  /**
+   * An address, not the image itself: there can be a thousand items, and the page loads each image when its card comes
+   * into view.
+   */
   readonly thumbnailFileUrl?: string
 }
 
-/** VTube Studio calls videos "Unknown", so they go by their ending. */
+/**
+ * Returns an item's type and class. Videos are recognised by their extension, since VTube Studio calls them "Unknown".
+ */
 export function itemKind(fileName: string, type: string): { readonly type: string; readonly itemClass: ItemClass } {
   if (isVideo(fileName)) return { type: path.extname(fileName).slice(1).toUpperCase(), itemClass: 'video' }
   if (type === 'Live2D') return { type, itemClass: 'live2d' }
   return { type, itemClass: type === 'GIF' || type === 'AnimationFolder' ? 'anime' : 'png' }
 }
 
-/** What was known when somebody last looked at the file. */
+/** Returns what `itemAsset` found at its last call for this file, without reading anything. */
 export function knownItemAsset(itemsFolder: string, fileName: string): ItemAsset | undefined {
   return assets.get(insideFolder(itemsFolder, fileName) ?? '')?.asset
 }
 
-/** Reads the file or folder only when it has changed since the last time. */
+/**
+ * Reads the file or folder of an item, but only when it has changed. What couldn't be read is read again at the next
+ * call.
+ */
 export async function itemAsset(itemsFolder: string, fileName: string, itemClass: ItemClass): Promise<ItemAsset> {
   const filePath = insideFolder(itemsFolder, fileName)
-  const entry = filePath ? await stat(filePath).catch(() => null) : null
+  const entry = filePath ? await statIfReadable(filePath) : null
   if (!filePath || !entry) return { filePath: '', hasSound: false }
   const version = `${entry.mtimeMs} ${entry.size}`
   const known = assets.get(filePath)
   if (known?.version === version) return known.asset
-  const files = entry.isDirectory() ? await readdir(filePath).catch(() => []) : []
-  const picture = entry.isDirectory() ? await folderPicture(filePath, files) : itemClass === 'video' ? null : filePath
-  const asset = {
-    filePath,
-    hasSound: itemClass === 'video' ? await hasAudioTrack(filePath) : files.some(isSound),
-    ...(picture ? { thumbnailFileUrl: pathToFileURL(picture).href } : {}),
-  }
-  assets.set(filePath, { version, asset })
-  return asset
+  const asset = await readAsset(filePath, entry.isDirectory(), itemClass).catch(() => null)
+  if (asset) assets.set(filePath, { version, asset })
+  return asset ?? { filePath, hasSound: false }
 }
 const assets = new Map<string, { readonly version: string; readonly asset: ItemAsset }>()
 
-/** The pictures of an animation folder in the order in which VTube Studio plays them. */
+async function readAsset(filePath: string, isFolder: boolean, itemClass: ItemClass): Promise<ItemAsset> {
+  const files = isFolder ? await namesIn(filePath) : []
+  const image = isFolder ? await folderImage(filePath, files) : itemClass === 'video' ? null : filePath
+  return {
+    filePath,
+    hasSound: itemClass === 'video' ? await hasAudioTrack(filePath) : files.some(isSound),
+    ...(image ? { thumbnailFileUrl: pathToFileURL(image).href } : {}),
+  }
+}
+
+/** Returns an animation's images in the order in which VTube Studio plays them. */
 export function framesOf(files: readonly string[]): string[] {
   return files.filter(file => /\.png$/i.test(file)).sort()
 }
 
-/** A Live2D item has an icon, most of the time; an animation its first frame. */
-async function folderPicture(folder: string, files: readonly string[]): Promise<string | null> {
+/** Returns the icon of a Live2D item, or the first frame of an animation. Null when there is neither. */
+async function folderImage(folder: string, files: readonly string[]): Promise<string | null> {
   const configuration = files.find(file => file.endsWith('.vtube.json'))
   const icon = configuration ? await iconOf(path.join(folder, configuration)) : ''
   const named = files.find(file => /icon/i.test(file) && isPhoto(file))
-  const picture = [icon, named, framesOf(files)[0]].find(file => file && files.includes(file))
-  return insideFolder(folder, picture)
+  const image = [icon, named, framesOf(files)[0]].find(file => file && files.includes(file))
+  return insideFolder(folder, image)
 }
 
 async function iconOf(configuration: string): Promise<string> {
-  const content = await readJsonFile(configuration)
+  const content = await readJsonIfThere(configuration)
   const references = isRecord(content) ? content.FileReferences : null
   return isRecord(references) ? textOf(references.Icon) : ''
 }
 
-/** MP4 files name the handler of their sound track, WebM files its codec, near the beginning or the end. */
+/**
+ * Searches the beginning and the end of a video for the mark of an audio track: MP4 files name its handler there, WebM
+ * files its codec.
+ */
 async function hasAudioTrack(video: string): Promise<boolean> {
-  const file = await open(video).catch(() => null)
-  if (!file) return false
+  const file = await open(video)
   try {
     const { size } = await file.stat()
     const part = Buffer.alloc(256 * 1024)

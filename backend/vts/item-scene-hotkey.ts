@@ -6,7 +6,7 @@ import type { Installation } from './installation.ts'
 import { readModelFile } from './model-file.ts'
 import type { Session } from './session.ts'
 
-/** The hotkey that loads the launcher's item scene on the current model, or why there is none to fire. */
+/** The hotkey that loads the launcher's item scene on the current model, or why there is none. */
 export type SceneHotkey =
   | { readonly hotkeyID: string }
   | {
@@ -17,13 +17,16 @@ export type SceneHotkey =
     }
 
 export async function findSceneHotkey(session: Session, installation: Installation): Promise<SceneHotkey> {
-  const { modelID, availableHotkeys } = await session.recall(hotkeysOfModel)
+  const { modelID, availableHotkeys } = await session.readCached(hotkeysOfModel)
   const known = availableHotkeys.filter(hotkey => hotkey.type === 'ToggleItemScene').map(hotkey => hotkey.hotkeyID)
-  const file = known.length > 0 ? await readModelFile(installation.models, { modelID }) : null
+  const file = known.length > 0 ? await readModelFile(installation.models, { modelID }).catch(() => null) : null
   return sceneHotkeyAmong(known, file && hotkeysOf(file.content))
 }
 
-/** VTube Studio names the scene of a hotkey only in the model's file; where that cannot be read, our own id must do. */
+/**
+ * Selects the hotkey by the scene that it loads, which only the model's file says. If the file can't be read, the
+ * launcher's own id is looked for.
+ */
 export function sceneHotkeyAmong(known: readonly string[], inFile: readonly UnknownRecord[] | null): SceneHotkey {
   const own = launcherHotkeyID('scene', sceneSlot.name)
   const aimed = inFile

@@ -1,20 +1,21 @@
-import { readdir, readFile, stat } from 'node:fs/promises'
+import { readdir, readFile } from 'node:fs/promises'
 import path from 'node:path'
-import { isSamePath } from '../../platform/files.ts'
+import { isSamePath, namesOnConnectedDisk, versionOf } from '../../platform/files.ts'
 import { withTimeLimit } from '../../shared/async/time-limit.ts'
 import { isVideo } from '../../shared/media-files.ts'
 import { isRecord, recordOf, recordsIn, textOf, type UnknownRecord } from '../../shared/records.ts'
 import { errorText } from '../../shared/results.ts'
 import { type DigestedFile, digestFiles, digestOfAll } from '../content-digest.ts'
+import { isDiskError } from '../disk-errors.ts'
 import { readJsonFile } from '../json-file.ts'
 import { sceneSlot } from './hotkey-marks.ts'
 import type { Installation } from './installation.ts'
 import { entryInItems } from './item-scene-sources.ts'
 import { isPinned, layersOf, type SceneTemplate, sourceOf, templateOf } from './item-scene-template.ts'
 
-export const sceneEnding = '.itemscene.json'
+export const sceneExtension = '.itemscene.json'
 
-/** A scene that the user saved in VTube Studio, with everything that it needs to be shown or carried elsewhere. */
+/** An item scene that the user saved in VTube Studio, with everything that is needed to show or share it. */
 export interface SavedScene {
   readonly sceneKey: string
   readonly fileName: string
@@ -34,11 +35,11 @@ interface SceneDependency {
   readonly kind: 'native_item' | 'html_composition' | 'web_media'
   readonly itemName: string
   readonly isPinned: boolean
-  /** From the Items folder; empty for a page on the web. */
+  /** The layer's file, relative to the Items folder; empty for a web page. */
   readonly sourceRelativePath: string
   readonly sourceIsDirectory: boolean
   readonly sourcePath: string
-  /** The folder that `contentManifest` is relative to. */
+  /** The folder that the paths in `contentManifest` are relative to. */
   readonly compositionRootPath?: string
   readonly contentManifest?: {
     readonly entry: string
@@ -48,28 +49,32 @@ interface SceneDependency {
   readonly contentSha256: string
 }
 
-/** All saved scenes but the launcher's own. Scenes are looked at again when their file has changed, or when asked to. */
+/**
+ * Lists all saved scenes except the launcher's own. Files that haven't changed are read again only if `lookAgain` is
+ * true.
+ */
 export async function readSavedScenes(installation: Installation, lookAgain: boolean): Promise<readonly SavedScene[]> {
-  const files = await readdir(installation.itemScenes).catch(() => [])
-  const saved = files.filter(file => file.endsWith(sceneEnding) && file !== sceneSlot.name + sceneEnding)
+  const files = await namesOnConnectedDisk(installation.itemScenes)
+  const saved = files.filter(file => file.endsWith(sceneExtension) && file !== sceneSlot.name + sceneExtension)
   const read = await Promise.all(
     saved.map(async fileName => {
       const file = path.join(installation.itemScenes, fileName)
-      const { mtimeMs, size } = await stat(file).catch(() => ({ mtimeMs: 0, size: 0 }))
-      const version = `${mtimeMs} ${size}`
       const known = scenes.get(file)
-      if (!lookAgain && known?.version === version) return known.scene
+      const version = await versionOf(file).catch(() => null)
+      if (known && (version === null || (!lookAgain && known.version === version))) return known.scene
       const scene = await readScene(file, installation.items)
-      if (scene.dependencies.every(isDigested)) scenes.set(file, { version, scene })
+      // Don't cache incomplete scenes: a locked or missing file may be there at the next call
+      const isComplete = scene.publishable && scene.dependencies.every(isDigested)
+      if (version !== null && isComplete) scenes.set(file, { version, scene })
       return scene
     }),
   )
-  return read.map(scene => (isOnlyOne(scene, read) ? scene : { ...scene, name: scene.sceneKey }))
+  return read.map(scene => (hasUniqueName(scene, read) ? scene : { ...scene, name: scene.sceneKey }))
 }
 const scenes = new Map<string, { readonly version: string; readonly scene: SavedScene }>()
 
-/** The copy of a file still has the first one's name inside. */
-function isOnlyOne({ name }: SavedScene, all: readonly SavedScene[]): boolean {
+/** False when two scenes have the same name inside, as a copied file has. */
+function hasUniqueName({ name }: SavedScene, all: readonly SavedScene[]): boolean {
   return all.filter(other => other.name === name).length === 1
 }
 
@@ -79,7 +84,7 @@ function isDigested(dependency: SceneDependency): boolean {
 
 export async function readScene(file: string, itemsFolder: string): Promise<SavedScene> {
   const fileName = path.basename(file)
-  const sceneKey = fileName.slice(0, -sceneEnding.length)
+  const sceneKey = fileName.slice(0, -sceneExtension.length)
   const content = await readJsonFile(file)
   const name = (isRecord(content) && textOf(content.SceneName)) || sceneKey
   const items = recordsIn(recordOf(content).Items)
@@ -106,7 +111,7 @@ export async function readScene(file: string, itemsFolder: string): Promise<Save
     const { templateSha256 } = portableTemplate
     return { ...shown, publishable: true, validationError: '', templateSha256, portableTemplate, dependencies }
   } catch (error) {
-    const validationError = errorText(error)
+    const validationError = isDiskError(error) ? 'failed to read a file of the Item Scene' : errorText(error)
     return {
       ...shown,
       publishable: false,
@@ -132,12 +137,12 @@ async function dependency(
   if (!entry) throw new Error(`Item Scene source does not exist: ${source.file || '(none)'}`)
   const where = { sourceRelativePath: source.file, sourceIsDirectory: entry.isDirectory(), sourcePath }
   if (layer.IsWeb !== true) {
-    const files = await patiently(digestFiles(sourcePath, ['']))
+    const files = await emptyIfSlow(digestFiles(sourcePath, ['']))
     return { kind: 'native_item', ...where, contentSha256: contentDigest(files, entry.isDirectory()) }
   }
   const compositionRootPath = path.dirname(sourcePath)
   const parts = await compositionParts(sourcePath, itemsFolder)
-  const files = await patiently(digestFiles(compositionRootPath, parts))
+  const files = await emptyIfSlow(digestFiles(compositionRootPath, parts))
   return {
     kind: isVideo(source.file) ? 'web_media' : 'html_composition',
     ...where,
@@ -155,7 +160,10 @@ function contentDigest(files: readonly DigestedFile[], isFolder: boolean): strin
   return isFolder && files.length > 0 ? digestOfAll(files) : (files[0]?.sha256 ?? '')
 }
 
-/** A page in a folder of its own takes all of it along; one in the Items folder itself only what it names. */
+/**
+ * Returns the files that a web page item needs: its whole folder, or for a page directly in the Items folder only the
+ * files that it names.
+ */
 export async function compositionParts(page: string, itemsFolder: string): Promise<readonly string[]> {
   const folder = path.dirname(page)
   if (isVideo(page)) return [path.basename(page)]
@@ -174,7 +182,10 @@ function decoded(address: string): string {
   }
 }
 
-/** Videos of gigabytes take longer than the panel waits. Their digests are there at the next look. */
-async function patiently(files: Promise<readonly DigestedFile[]>): Promise<readonly DigestedFile[]> {
+/**
+ * Returns no digests after 2 s, since the panel doesn't wait longer. Reading goes on, and the next call has the digests
+ * of large videos.
+ */
+async function emptyIfSlow(files: Promise<readonly DigestedFile[]>): Promise<readonly DigestedFile[]> {
   return withTimeLimit(files, { milliseconds: 2000, error: () => new Error('still reading') }).catch(() => [])
 }

@@ -6,16 +6,19 @@ import { isRecord, recordsIn, textOf, type UnknownRecord } from '../../shared/re
 import { sceneSlot } from './hotkey-marks.ts'
 import { isPinned, sceneVersion, unpinned } from './item-scene-template.ts'
 
-/** What is written into the launcher's own scene. */
+/** The content that is written to the file of the launcher's own item scene. */
 export interface SlotContent {
   readonly scene: { readonly Items: readonly UnknownRecord[] } & UnknownRecord
-  /** What the layers show, from the Items folder. */
+  /** Files that the layers show, relative to the Items folder. */
   readonly files: readonly string[]
-  /** Layers pinned to another model: they are loaded all the same, but not pinned. */
+  /** Layers that were pinned to another model. They are loaded without their pin. */
   readonly downgraded: readonly { readonly bindingId: string; readonly itemName: string }[]
 }
 
-/** Throws when the configuration does not fit together, or wants a file outside the Items folder. */
+/**
+ * Builds the launcher's item scene from a stored configuration. Throws when the configuration is inconsistent or needs
+ * a file outside the Items folder.
+ */
 export function sceneToShow(
   config: unknown,
   includeModelSpecific: boolean,
@@ -55,9 +58,9 @@ export function sceneToShow(
 interface RequestedLayer {
   readonly bindingId: string
   readonly layer: UnknownRecord
-  /** From the Items folder; null for a page on the web. */
+  /** The layer's file, relative to the Items folder; null for a web page. */
   readonly file: string | null
-  /** What the user has set for this layer on this computer. */
+  /** What the user has changed in this layer, such as its position. */
   readonly override: UnknownRecord | undefined
 }
 
@@ -79,7 +82,10 @@ function layersIn(config: unknown, itemsFolder: string): readonly RequestedLayer
   })
 }
 
-/** Packages say where their files were installed; scenes of this computer name them from the Items folder. */
+/**
+ * Returns the file of a layer. Packages say where it was installed; scenes from this computer give its path in the
+ * Items folder.
+ */
 function boundFile(
   layer: UnknownRecord,
   binding: UnknownRecord,
@@ -98,7 +104,7 @@ function boundFile(
 
 function source(layer: UnknownRecord, file: string, itemsFolder: string): UnknownRecord {
   if (layer.IsWeb === true) return { WebItemURL: pathToFileURL(path.join(itemsFolder, file)).href }
-  // VTube Studio may read more as "yes" than `true`, and would open a page of the scene's author
+  // VTube Studio may take other values than `true` for true, and would open a web page from the scene's author
   const noPage = 'WebItemURL' in layer ? { IsWeb: false, WebItemURL: '' } : {}
   return { ItemName: file, ItemFileName: file, ...noPage }
 }

@@ -1,5 +1,5 @@
-import { readFile, rm } from 'node:fs/promises'
-import { replaceFile } from '../../platform/files.ts'
+import { rm } from 'node:fs/promises'
+import { readIfThere, replaceFile } from '../../platform/files.ts'
 import { errorText } from '../../shared/results.ts'
 import { fireHotkey } from './actions/hotkeys.ts'
 import { ConnectionLost } from './errors.ts'
@@ -8,12 +8,12 @@ import { listItems, unloadItems } from './items-on-stage.ts'
 import type { Session } from './session.ts'
 
 export interface SlotChange {
-  /** The file of the launcher's own scene. */
+  /** The file of the launcher's own item scene. */
   readonly file: string
   readonly scene: object
   readonly expected: number
   readonly hotkeyID: string
-  /** How long all of it may take until the items are there. */
+  /** Milliseconds until all items must be loaded. */
   readonly milliseconds: number
 }
 
@@ -22,13 +22,13 @@ export interface SlotOutcome {
   readonly seen: number
 }
 
-/** Replaces what the slot shows. When the new scene does not come up whole, the one before is put back. */
+/** Replaces the launcher's item scene. If the new one doesn't load completely, the previous one is restored. */
 export async function changeSlot(
   session: Session,
   change: SlotChange,
   log: (text: string) => void,
 ): Promise<SlotOutcome> {
-  const before = await readFile(change.file).catch(() => null)
+  const before = await readIfThere(change.file)
   const wasShown = (await shownItems(session)).length > 0
   const outcome = await show(session, change).catch((error): SlotOutcome => {
     log(`The item scene was not loaded: ${errorText(error)}`)
@@ -36,11 +36,11 @@ export async function changeSlot(
   })
   if (outcome.code === null) return outcome
   try {
-    // First of all, since VTube Studio may be the one that has gone.
-    if (before) await replaceFile(change.file, before)
+    // Restore the file first: the rest fails when VTube Studio has closed
+    if (before !== null) await replaceFile(change.file, before)
     else await rm(change.file, { force: true })
     await emptySlot(session)
-    if (before && wasShown) await fireHotkey(session, change.hotkeyID)
+    if (before !== null && wasShown) await fireHotkey(session, change.hotkeyID)
   } catch (error) {
     log(`The item scene before it was not put back: ${errorText(error)}`)
   }
@@ -51,18 +51,21 @@ async function show(session: Session, change: SlotChange): Promise<SlotOutcome> 
   const deadline = Date.now() + change.milliseconds
   await emptySlot(session)
   await replaceFile(change.file, JSON.stringify(change.scene, null, 4))
-  // All layers can belong to another model. The scene then shows nothing, and has come whole
+  // When all layers belong to another model, the scene is empty and counts as loaded
   if (change.expected === 0) return { code: null, seen: 0 }
   try {
     await fireHotkey(session, change.hotkeyID)
   } catch (error) {
-    // It may have been carried out all the same; the stage will tell.
+    // The hotkey may have worked all the same: `watch` sees the items then
     if (!(error instanceof ConnectionLost)) throw error
   }
   return watch(session, change.expected, deadline)
 }
 
-/** While one item of the scene is left, also one that fades out, the hotkey would remove the scene and not load it. */
+/**
+ * Unloads all items of the scene, and waits until they are gone. While an item is left, even one that is fading out,
+ * the hotkey would remove the scene instead of loading it.
+ */
 async function emptySlot(session: Session): Promise<void> {
   const deadline = Date.now() + 12_000
   for (;;) {
@@ -80,7 +83,8 @@ async function watch(session: Session, expected: number, deadline: number): Prom
   let changed = Date.now()
   while (Date.now() < deadline) {
     const added = session.waitFor('ItemEvent', () => true, 300)
-    const now = (await shownItems(session).catch(() => [])).length
+    // VTube Studio may not answer while it loads items
+    const now = (await shownItems(session).catch(() => null))?.length ?? seen
     if (now >= expected) return { code: null, seen: now }
     if (now !== seen) changed = Date.now()
     seen = now

@@ -5,12 +5,14 @@ import { isInside, isPlainFileName } from '../../platform/files.ts'
 import { isRecord, recordsIn, textOf, type UnknownRecord } from '../../shared/records.ts'
 import { outsideItems } from './item-scene-sources.ts'
 
-/** The one version whose scene files we know. */
+/** The only VTube Studio version whose scene files are supported. */
 export const sceneVersion = '1.35.10'
 
 const templateSchema = 'tvr_vts_item_scene_template_v1'
 
-/** A saved item scene made independent of this computer: no ids, paths or addresses, one binding for each layer. */
+/**
+ * A saved item scene that works on any computer: without ids, paths and addresses, and with one binding for each layer.
+ */
 export interface SceneTemplate {
   readonly schema: typeof templateSchema
   readonly schemaVersion: 1
@@ -29,10 +31,10 @@ export interface TemplateBinding {
   readonly targetModelName?: string
 }
 
-/** What a layer shows: a path from the Items folder, or an address on the web, which cannot be carried along. */
+/** What a layer shows: a file, relative to the Items folder, or a web address, which can't be packed. */
 export type LayerSource = { readonly file: string } | { readonly address: string }
 
-/** Checks the content of a scene file. Throws with a text that the panel knows. */
+/** Returns the layers of a scene file. Throws with a text that the panel recognises. */
 export function layersOf(content: unknown): readonly UnknownRecord[] {
   if (!isRecord(content)) throw new Error('Item Scene root must be an object')
   const version = isRecord(content.FileMetadata) ? textOf(content.FileMetadata.LastSavedVTubeStudioVersion) : ''
@@ -56,7 +58,7 @@ export function templateOf(sceneName: string, layers: readonly UnknownRecord[]):
   return { ...template, templateSha256: createHash('sha256').update(JSON.stringify(template)).digest('hex') }
 }
 
-/** Throws when the layer shows a file outside the Items folder. */
+/** Returns what a layer shows. Throws for a file outside the Items folder. */
 export function sourceOf(layer: UnknownRecord, itemsFolder: string): LayerSource {
   if (layer.IsWeb !== true) {
     const file = textOf(layer.ItemFileName)

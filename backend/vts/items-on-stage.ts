@@ -3,7 +3,7 @@ import { VtsRefusal } from './errors.ts'
 import type { AnswerOf, DataOf } from './requests.ts'
 import type { Session } from './session.ts'
 
-/** Gives only what is asked for: spots, instances or files. */
+/** Asks VTube Studio for its items. The lists are empty unless `wanted` asks for spots, instances or files. */
 export function listItems(
   session: Session,
   wanted: Partial<DataOf<'ItemListRequest'>>,
@@ -17,13 +17,13 @@ export function listItems(
 }
 
 /**
- * Gives the ids of the items that go, whoever has loaded them. VTube Studio keeps an item for some seconds after it was
- * loaded, and refuses as it does while a window is open there. So it is asked again for as long as `patience` says.
+ * Unloads items, whoever has loaded them, and returns their ids. VTube Studio refuses this for some seconds after an
+ * item was loaded, and while one of its windows is open: retries for `retryMs` milliseconds.
  */
 export async function unloadItems(
   session: Session,
   which: Partial<DataOf<'ItemUnloadRequest'>>,
-  patience: number,
+  retryMs: number,
 ): Promise<readonly string[]> {
   const began = Date.now()
   for (;;) {
@@ -32,16 +32,17 @@ export async function unloadItems(
     } catch (error) {
       if (!(error instanceof VtsRefusal && error.errorID === cannotUnloadNow)) throw error
       const { canLoadItemsRightNow } = await listItems(session, {})
-      const isOver = Date.now() + pause - began > (canLoadItemsRightNow ? patience : Math.min(patience, windowPatience))
+      const isOver =
+        Date.now() + retryDelayMs - began > (canLoadItemsRightNow ? retryMs : Math.min(retryMs, windowRetryMs))
       if (isOver) throw error
     }
-    await delay(pause)
+    await delay(retryDelayMs)
   }
 }
 const cannotUnloadNow = 800
-const pause = 500
-/** Whoever has a window open should soon hear that it is in the way. */
-export const windowPatience = 3000
+const retryDelayMs = 500
+/** With a window open in VTube Studio, retries end after this time, so that the user soon hears about it. */
+export const windowRetryMs = 3000
 
 async function unload(session: Session, which: Partial<DataOf<'ItemUnloadRequest'>>): Promise<readonly string[]> {
   const { unloadedItems } = await session.request('ItemUnloadRequest', {

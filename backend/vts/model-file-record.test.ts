@@ -1,6 +1,6 @@
 import { afterAll, expect, test } from 'vitest'
 import { useOwnApplicationData } from './fixtures/bridge.ts'
-import { nothingWaits, rememberWrites, waitingWrites } from './model-file-record.ts'
+import { noPendingWrites, pendingWrites, rememberWrites } from './model-file-record.ts'
 
 afterAll(useOwnApplicationData())
 
@@ -10,7 +10,7 @@ test('keys that were taken back before VTube Studio had them wait for nothing', 
   const change = { kind: 'triggers', action: 'changed', hotkeyID: 'a' } as const
   await rememberWrites('n', model('A'), { model: model('F9'), changes: [change] })
   await rememberWrites('n', model('F9'), { model: model('A'), changes: [change] })
-  expect(await waitingWrites({ modelID: 'n', timeSinceModelLoaded: 1000 }, model('A'))).toEqual(nothingWaits)
+  expect(await pendingWrites({ modelID: 'n', timeSinceModelLoaded: 1000 }, model('A'))).toEqual(noPendingWrites)
 })
 
 test.each([
@@ -24,9 +24,9 @@ test.each([
   await rememberWrites('m', model('A'), { model: model('B'), changes: [change] })
   await rememberWrites('m', model('B'), { model: model('F9'), changes: [change] })
   const timeSinceModelLoaded = loadedAfter ? -1000 : 1000
-  const { triggers } = await waitingWrites({ modelID: 'm', timeSinceModelLoaded }, model(file))
+  const { triggers } = await pendingWrites({ modelID: 'm', timeSinceModelLoaded }, model(file))
   expect(triggers.get('a')?.Trigger1).toBe(waits ? 'F9' : undefined)
-  // what has once been settled does not come back
-  const later = await waitingWrites({ modelID: 'm', timeSinceModelLoaded }, model('A'))
+  // Keys that were settled once must not be restored when the user returns to the old ones
+  const later = await pendingWrites({ modelID: 'm', timeSinceModelLoaded }, model('A'))
   expect(later.triggers.size).toBe(waits ? 1 : 0)
 })

@@ -1,36 +1,36 @@
-import { isRecord, textOf, type UnknownRecord } from '../../shared/records.ts'
+import { isRecord, textOf, type UnknownRecord, valuesIn } from '../../shared/records.ts'
 import { changeStateFile, readStateFile } from '../state-file.ts'
 import { hotkeysOf, type ModelPlan } from './hotkey-plan.ts'
 import { checkedTriggers, type KeyTriggers } from './hotkey-triggers.ts'
 
 /**
- * VTube Studio shows neither the keys nor the overlay values of its hotkeys, and it saves a model's file over what we
- * wrote there. So we remember what we wrote and when: it waits until the model has been loaded with it.
+ * Changes to a model's file that VTube Studio has not loaded yet. They are recorded, because VTube Studio can save over
+ * the file, and its API shows neither the keys nor the overlay values of hotkeys.
  */
-export interface WaitingWrites {
-  /** Keys that the user has chosen. They may have to be written to the file once more. */
+export interface PendingWrites {
+  /** Keys that the user has chosen. They may have to be written again. */
   readonly triggers: ReadonlyMap<string, KeyTriggers>
-  /** Hotkeys that VTube Studio has, but still with their old content. */
+  /** Hotkeys that VTube Studio lists, but still with their old content. */
   readonly changed: ReadonlySet<string>
 }
 
-export const nothingWaits: WaitingWrites = { triggers: new Map(), changed: new Set() }
+export const noPendingWrites: PendingWrites = { triggers: new Map(), changed: new Set() }
 
 const storedIn = 'model_file_writes.json'
 
 export interface LoadedModel {
   readonly modelID: string
-  /** In milliseconds; infinite for a model that is not on stage. */
+  /** Milliseconds since VTube Studio loaded the model; infinite when it isn't loaded. */
   readonly timeSinceModelLoaded: number
 }
 
-/** `file` is the content of the model's file now. */
-export async function waitingWrites(model: LoadedModel, file: UnknownRecord): Promise<WaitingWrites> {
+/** Returns the changes that VTube Studio has not loaded yet. `file` is the current content of the model's file. */
+export async function pendingWrites(model: LoadedModel, file: UnknownRecord): Promise<PendingWrites> {
   const { modelID, timeSinceModelLoaded } = model
   const loadedAt = Date.now() - timeSinceModelLoaded
   const writes = writesOf(await readRecord(), modelID)
-  const settled = Object.keys(writes).filter(id => !isWaiting(writes[id] ?? {}, hotkeyIn(file, id), loadedAt))
-  // what has arrived must not seem lost when the user goes back to the old keys later on
+  const settled = Object.keys(writes).filter(id => !isPending(writes[id] ?? {}, hotkeyIn(file, id), loadedAt))
+  // Forget them now: if the user later returns to the old keys, that must not look like a lost change
   if (settled.length > 0) await forgetWrites(modelID, writes, settled)
   const waiting = Object.entries(writes).filter(([id]) => !settled.includes(id))
   const triggers = waiting.map(([id, write]) => [id, checkedTriggers(write.triggers)] as const)
@@ -41,10 +41,11 @@ export async function waitingWrites(model: LoadedModel, file: UnknownRecord): Pr
 }
 
 /**
- * Keys wait until a load that came after them has found them in the file. Where the file has the old ones again, VTube
- * Studio has saved over ours; any others are a newer choice of the user.
+ * True while VTube Studio has not loaded a change. New keys wait until the model has been loaded while they were in the
+ * file. If the file has the old keys again, VTube Studio has saved over it. Any other keys are a newer choice of the
+ * user.
  */
-function isWaiting(write: UnknownRecord, hotkey: UnknownRecord | undefined, loadedAt: number): boolean {
+function isPending(write: UnknownRecord, hotkey: UnknownRecord | undefined, loadedAt: number): boolean {
   const isLoaded = loadedAt > Number(write.at)
   if (write.triggers === undefined) return !isLoaded
   const keys = keysOf(hotkey)
@@ -53,15 +54,15 @@ function isWaiting(write: UnknownRecord, hotkey: UnknownRecord | undefined, load
   return Array.isArray(write.before) && write.before.includes(keys)
 }
 
-/** Models that have keys waiting, whether VTube Studio runs or not. */
-export async function modelsWithWaitingKeys(): Promise<readonly string[]> {
+/** Returns the ids of models with keys that VTube Studio has not loaded yet. */
+export async function modelsWithPendingKeys(): Promise<readonly string[]> {
   const record = await readRecord()
   return Object.keys(modelsOf(record)).filter(modelID =>
     Object.values(writesOf(record, modelID)).some(write => write.triggers !== undefined),
   )
 }
 
-/** `before` is the content that the plan was made from. */
+/** Records a change to a model's file. `before` is the content that it was made from. */
 export async function rememberWrites(modelID: string, before: UnknownRecord, plan: ModelPlan): Promise<void> {
   const hidden = plan.changes.filter(change => change.kind === 'triggers' || change.action === 'changed')
   if (hidden.length === 0) return
@@ -71,10 +72,10 @@ export async function rememberWrites(modelID: string, before: UnknownRecord, pla
     for (const { kind, hotkeyID } of hidden) {
       const earlier = writes[hotkeyID]
       const triggers = kind === 'triggers' ? hotkeyIn(plan.model, hotkeyID)?.Triggers : earlier?.triggers
-      // VTube Studio may still hold any of the keys that were there since its last load
+      // VTube Studio may still have any of the keys that were in the file since its last load
       const known = Array.isArray(earlier?.before) ? earlier.before : []
       const old = [...new Set([...known, keysOf(hotkeyIn(before, hotkeyID))])]
-      // Taken back before VTube Studio has seen anything else
+      // The user has returned to the keys that VTube Studio still has
       if (triggers !== undefined && old[0] === keysOf({ Triggers: triggers })) delete writes[hotkeyID]
       else writes[hotkeyID] = triggers === undefined ? { at } : { at, triggers, before: old }
     }
@@ -82,13 +83,13 @@ export async function rememberWrites(modelID: string, before: UnknownRecord, pla
   })
 }
 
-/** For a model that goes back to an earlier state. */
+/** Forgets a model's recorded changes, such as when its file is reset to an earlier state. */
 export async function forgetWritesOf(modelID: string): Promise<void> {
   const writes = writesOf(await readRecord(), modelID)
   if (Object.keys(writes).length > 0) await forgetWrites(modelID, writes, Object.keys(writes))
 }
 
-/** Those that have been written anew since the look stay. */
+/** Forgets recorded changes, except those that were made again after `seen` was read. */
 async function forgetWrites(modelID: string, seen: Record<string, UnknownRecord>, ids: readonly string[]) {
   await changeRecord(record => {
     const writes = writesOf(record, modelID)
@@ -102,14 +103,14 @@ function hotkeyIn(model: UnknownRecord, id: string): UnknownRecord | undefined {
   return hotkeysOf(model).find(hotkey => hotkey.HotkeyID === id)
 }
 
-/** In one text, so that they can be compared; null without a hotkey. */
+/** Returns the three keys as one text for comparison; null without a hotkey. */
 function keysOf(hotkey: UnknownRecord | undefined): string | null {
   if (!hotkey) return null
   const { Trigger1, Trigger2, Trigger3 } = isRecord(hotkey.Triggers) ? hotkey.Triggers : {}
   return [Trigger1, Trigger2, Trigger3].map(textOf).join(' + ')
 }
 
-/** Whether this version saves a model's file when it unloads the model, over what we wrote. Learnt by looking. */
+/** True when this version of VTube Studio was seen to save a model's file on unloading, which overwrites changes. */
 export async function savesOnUnload(version: string): Promise<boolean> {
   return versionsOf(await readRecord()).includes(version)
 }
@@ -118,7 +119,7 @@ export async function rememberSavesOnUnload(version: string): Promise<void> {
   await changeRecord(record => ({ ...record, savesOnUnload: [...new Set([...versionsOf(record), version])] }))
 }
 
-/** The model that we are taking off the stage to write its file, should this process not live to bring it back. */
+/** Records the model that is about to be unloaded, so that the next process can load it again if this one is ended. */
 export async function rememberOffStage(modelID: string): Promise<void> {
   await changeRecord(record => ({ ...record, offStage: { modelID, at: Date.now() } }))
 }
@@ -127,7 +128,9 @@ export async function forgetOffStage(): Promise<void> {
   await changeRecord(record => ({ ...record, offStage: undefined }))
 }
 
-/** Null also when it is so long ago that the user has seen to it. */
+/**
+ * Returns the model that an ended process has unloaded. Null after two minutes: the user has surely loaded one since.
+ */
 export async function modelOffStage(): Promise<string | null> {
   const { offStage } = await readRecord()
   const isRecent = isRecord(offStage) && Date.now() - Number(offStage.at) < 120_000
@@ -157,5 +160,5 @@ function hasRecord(entry: [string, unknown]): entry is [string, UnknownRecord] {
 }
 
 function versionsOf(record: UnknownRecord): readonly unknown[] {
-  return Array.isArray(record.savesOnUnload) ? record.savesOnUnload : []
+  return valuesIn(record.savesOnUnload)
 }

@@ -9,7 +9,7 @@ import { withoutTriggers } from './hotkey-plan.ts'
 import { installationAt } from './installation.ts'
 import { changeModelFile, readModelFile } from './model-file.ts'
 import { rememberOffStage, rememberSavesOnUnload } from './model-file-record.ts'
-import { stageAtRest } from './model-file-reload.ts'
+import { whenReloadsFinished } from './model-file-reload.ts'
 import { LiveSession, withinBudget } from './session.ts'
 
 let vts: SimulatedVts
@@ -28,7 +28,7 @@ afterEach(async () => {
   removeData()
 })
 
-/** An action of the bridge that has only so much time, with what it goes on doing after its answer. */
+/** Creates the context of an action with this time limit. */
 async function actionWith(milliseconds: number): Promise<ActionContext> {
   lasting = new LiveSession(installationAt(vts.folder), () => {})
   await lasting.connected(3000)
@@ -36,14 +36,14 @@ async function actionWith(milliseconds: number): Promise<ActionContext> {
   const remaining = () => deadline - Date.now()
   const installation = async () => installationAt(vts.folder)
   const session = withinBudget(lasting, remaining)
-  return { session, lasting, installation, driveLetter: 'O', payload: {}, remaining, log: () => {} }
+  return { session, unlimitedSession: lasting, installation, driveLetter: 'O', payload: {}, remaining, log: () => {} }
 }
 
 test('a model that must leave the stage comes back, however short the time of the action is', async () => {
   await vts.user.pressHotkey('Blush')
   const action = await actionWith(900)
   expect(await reloadInTime(action, withoutTriggers)).toBe('loading')
-  await stageAtRest()
+  await whenReloadsFinished()
   expect(vts.requests('ModelLoadRequest').some(({ data }) => data.modelID === '')).toBe(true)
   expect((await vts.state()).model).toMatchObject({ id: inky, expressions: { 'blush_soft.exp3.json': true } })
   lasting.close()

@@ -3,12 +3,12 @@ import { delay } from '../../shared/async/time-limit.ts'
 import { errorText } from '../../shared/results.ts'
 import { activeExpressions, type CurrentModel, currentModel } from './current-model.ts'
 import { ConnectionLost, SessionClosed, VtsRefusal } from './errors.ts'
-import { inTurn, type ModelChange, withTriggers } from './hotkey-plan.ts'
+import { combineChanges, type ModelChange, withTriggers } from './hotkey-plan.ts'
 import type { Installation } from './installation.ts'
-import { listItems, windowPatience } from './items-on-stage.ts'
+import { listItems, windowRetryMs } from './items-on-stage.ts'
 import {
   changeModelFile,
-  type ModelFile,
+  type ModelConfigFile,
   readAgain,
   readModelFile,
   requireModelFile,
@@ -17,82 +17,91 @@ import {
 import {
   forgetOffStage,
   modelOffStage,
-  nothingWaits,
+  noPendingWrites,
+  pendingWrites,
   rememberOffStage,
   rememberSavesOnUnload,
   savesOnUnload,
-  waitingWrites,
 } from './model-file-record.ts'
 import type { Session } from './session.ts'
 
 export interface ReloadOptions {
-  /** The lasting one, also for an action: a model that has left the stage must come back. */
+  /**
+   * Pass `ActionContext.unlimitedSession` in an action: a model that was unloaded must be loaded again, however long it takes.
+   */
   readonly session: Session
   readonly installation: Installation
-  /** What the file must hold. A reload without wishes of its own still carries the key changes that wait. */
+  /** The change to write. Without it the reload still applies recorded key changes. */
   readonly change?: ModelChange
-  /** How long VTube Studio may refuse to begin, in milliseconds. Nothing happens on stage after that. */
+  /** Milliseconds to retry while VTube Studio refuses to begin. After that, the model is left as it is. */
   readonly beginWithin: number
-  /** How long it may refuse to take the model back. */
+  /** Milliseconds to retry while VTube Studio refuses to load the model again. */
   readonly returnWithin: number
   log(text: string): void
 }
 
 /**
- * `loading`: accepted, but not done when the time was up. `refused`: VTube Studio loads no model now; what was to be
- * written is written. `ignored`: it answered and did nothing, or somebody else has loaded another model. `gone`: it was
- * closed meanwhile.
+ * `loading`: accepted, but not finished in time. `refused`: VTube Studio can't load a model now, but the file is
+ * written. `ignored`: VTube Studio did nothing, or the user has loaded another model. `gone`: VTube Studio was closed.
  */
 export type LoadOutcome = 'loaded' | 'loading' | 'refused' | 'ignored' | 'gone'
 
-/** Writes the file of the model on stage and has VTube Studio load the model again, with its place and expressions. */
+/** Changes the file of the current model and reloads the model, with its position and expressions. */
 export function reloadModelWithChanges(options: ReloadOptions): Promise<LoadOutcome> {
   const beginBefore = Date.now() + options.beginWithin
-  return stageWork.run(() => reload(options, beginBefore))
+  return reloadGate.run(() => reload(options, beginBefore))
 }
-/** Two at once would take the model from each other. */
-const stageWork = new ExclusiveGate()
+/** Runs one reload at a time: two would unload each other's model. */
+const reloadGate = new ExclusiveGate()
 
-/** Settles when no model is missing on stage because of us. */
-export function stageAtRest(): Promise<void> {
-  return stageWork.idle()
+/** Resolves when no reload is running, so that no model is left unloaded. */
+export function whenReloadsFinished(): Promise<void> {
+  return reloadGate.idle()
 }
 
-/** For the next process, when one was ended while it had the model off the stage. */
+/** Loads the model that an earlier process unloaded before it was ended. */
 export async function returnMissingModel(
   session: Session,
   { models }: Installation,
   log: (text: string) => void,
 ): Promise<void> {
-  const bringBack = async () => {
+  const loadMissingModel = async () => {
     const modelID = await modelOffStage()
-    if (modelID !== null && (await readModelFile(models, { modelID }))) await returnModel(session, modelID, 10_000)
+    if (modelID === null) return
+    const isDeleted = await readModelFile(models, { modelID }).then(
+      file => file === null,
+      () => false,
+    )
+    if (!isDeleted) await returnModel(session, modelID, 10_000)
   }
-  await stageWork.run(bringBack).catch(error => log(`The model was not brought back: ${errorText(error)}`))
+  await reloadGate.run(loadMissingModel).catch(error => log(`The model was not brought back: ${errorText(error)}`))
 }
 
 async function reload(options: ReloadOptions, beginBefore: number): Promise<LoadOutcome> {
   const { session, installation } = options
-  const stage = await lookAtStage(session)
+  const stage = await readStage(session)
   const { model } = stage
   const file = await (options.change ? requireModelFile : readModelFile)(installation.models, model)
-  const waiting = file ? await waitingWrites(model, file.content) : nothingWaits
-  const change = inTurn(withTriggers(waiting.triggers), options.change ?? nothing)
+  const waiting = file ? await pendingWrites(model, file.content) : noPendingWrites
+  const change = combineChanges(withTriggers(waiting.triggers), options.change ?? noChange)
   if (Date.now() > beginBefore) throw new ConnectionLost('VTube Studio was busy for too long')
 
   const isWaiting = waiting.triggers.size + waiting.changed.size > 0
   const outcome = file
     ? await writeAndReload(options, { file, change, isWaiting, version: stage.version }, beginBefore)
-    : await load(session, model.modelID, beginBefore, Date.now() + longestLoad)
+    : await load(session, model.modelID, beginBefore, Date.now() + maxLoadMs)
   if (outcome === 'loaded') {
-    await putBack(session, stage).catch(error => options.log(`The stage was not put back: ${errorText(error)}`))
+    await restoreStage(session, stage).catch(error => options.log(`The stage was not put back: ${errorText(error)}`))
   }
   return outcome
 }
-const nothing: ModelChange = model => ({ model, changes: [] })
-const longestLoad = 60_000
+const noChange: ModelChange = model => ({ model, changes: [] })
+const maxLoadMs = 60_000
 
-/** Loads a model, or empties the stage for an empty id, and waits for it. It counts only when it is loaded afresh. */
+/**
+ * Loads a model and waits for it; an empty id unloads the current one. A model that was already loaded counts only once
+ * it is loaded again.
+ */
 export function loadModel(session: Session, modelID: string, deadline: number): Promise<LoadOutcome> {
   return load(session, modelID, Math.min(deadline, Date.now() + 10_000), deadline)
 }
@@ -100,32 +109,35 @@ export function loadModel(session: Session, modelID: string, deadline: number): 
 async function load(session: Session, modelID: string, refusedUntil: number, deadline: number): Promise<LoadOutcome> {
   const began = Date.now()
   for (;;) {
-    const asked = Date.now()
-    if (await isAccepted(session, modelID, deadline)) return waitUntilLoaded(session, modelID, asked, deadline)
+    const requestedAt = Date.now()
+    if (await isAccepted(session, modelID, deadline)) return waitUntilLoaded(session, modelID, requestedAt, deadline)
     if (Date.now() + 500 > refusedUntil) return 'refused'
-    const isLong = Date.now() + 500 - began > windowPatience
+    const isLong = Date.now() + 500 - began > windowRetryMs
     if (isLong && !(await listItems(session, {})).canLoadItemsRightNow) return 'refused'
     await delay(500)
   }
 }
 
 interface Write {
-  readonly file: ModelFile
+  readonly file: ModelConfigFile
   readonly change: ModelChange
-  /** Whether the file already holds something that VTube Studio has not read yet. */
+  /** True when the file already has changes that VTube Studio has not loaded. */
   readonly isWaiting: boolean
-  /** Of VTube Studio. */
+  /** The version of the running VTube Studio. */
   readonly version: string
 }
 
-/** Some versions save the file while they unload the model, over what we wrote: there the model must go first. */
+/**
+ * Writes the file and reloads the model. Versions of VTube Studio that save the file on unloading would overwrite it,
+ * so with them the model is unloaded first.
+ */
 async function writeAndReload(options: ReloadOptions, write: Write, beginBefore: number): Promise<LoadOutcome> {
   const { file, change, isWaiting, version } = write
   const hasNews = isWaiting || change(file.content).changes.length > 0
   if (hasNews && (await savesOnUnload(version))) return writeWhileOffStage(options, write, beginBefore)
 
   await changeModelFile(file, change)
-  const outcome = await load(options.session, file.modelID, beginBefore, Date.now() + longestLoad)
+  const outcome = await load(options.session, file.modelID, beginBefore, Date.now() + maxLoadMs)
   const savedOver = outcome === 'loaded' && (await lacks(file, change))
   if (savedOver) await rememberSavesOnUnload(version)
   if (!savedOver && outcome !== 'ignored') return outcome
@@ -138,7 +150,7 @@ async function writeWhileOffStage(
   refusedUntil: number,
 ): Promise<LoadOutcome> {
   await rememberOffStage(file.modelID)
-  const left = await load(session, '', refusedUntil, Date.now() + longestLoad)
+  const left = await load(session, '', refusedUntil, Date.now() + maxLoadMs)
   let outcome: LoadOutcome = 'refused'
   try {
     if (left === 'loaded') await waitUntilQuiet(file)
@@ -150,32 +162,38 @@ async function writeWhileOffStage(
 }
 
 async function returnModel(session: Session, modelID: string, refusedFor: number): Promise<LoadOutcome> {
-  const outcome = await fillStage(session, modelID, Date.now() + refusedFor)
+  const outcome = await loadUnlessReplaced(session, modelID, Date.now() + refusedFor)
   if (outcome === 'loaded' || outcome === 'ignored') await forgetOffStage()
   return outcome
 }
 
-/** Whoever has put another model on the empty stage has the last word. */
-async function fillStage(session: Session, modelID: string, refusedUntil: number): Promise<LoadOutcome> {
+/** Loads the model, unless the user has loaded another one meanwhile. */
+async function loadUnlessReplaced(session: Session, modelID: string, refusedUntil: number): Promise<LoadOutcome> {
   for (;;) {
-    const asked = Date.now()
-    const deadline = asked + longestLoad
+    const requestedAt = Date.now()
+    const deadline = requestedAt + maxLoadMs
     const model = await session.request('CurrentModelRequest').catch(withoutAnswer)
     if (model?.modelLoaded) return model.modelID === modelID ? 'loaded' : 'ignored'
     if (model && (await isAccepted(session, modelID, deadline))) {
-      return waitUntilLoaded(session, modelID, asked, deadline)
+      return waitUntilLoaded(session, modelID, requestedAt, deadline)
     }
     if (Date.now() + 500 > refusedUntil) return 'refused'
     await delay(500)
   }
 }
 
-async function lacks(file: ModelFile, change: ModelChange): Promise<boolean> {
-  const current = await readAgain(file)
+/**
+ * True when the file lacks the change. False also when the file can't be read: a second reload would only interrupt the
+ * stream again.
+ */
+async function lacks(file: ModelConfigFile, change: ModelChange): Promise<boolean> {
+  const current = await readAgain(file).catch(() => null)
   return current !== null && change(current.content).changes.length > 0
 }
 
-/** A load whose answer is lost may have begun all the same. */
+/**
+ * Sends the load request. False when VTube Studio refuses it for now. A request without an answer counts as accepted.
+ */
 async function isAccepted(session: Session, modelID: string, deadline: number): Promise<boolean> {
   try {
     await session.request('ModelLoadRequest', { modelID }, Math.max(deadline - Date.now(), 1))
@@ -188,20 +206,20 @@ async function isAccepted(session: Session, modelID: string, deadline: number): 
 }
 const tooSoon = 153
 const windowOpen = 154
-/** A connection that only broke is back sooner. */
-const longestAbsence = 2000
+/** Milliseconds without a connection after which VTube Studio counts as closed. */
+const maxDisconnectedMs = 2000
 
 async function waitUntilLoaded(
   session: Session,
   modelID: string,
-  asked: number,
+  requestedAt: number,
   deadline: number,
 ): Promise<LoadOutcome> {
   const answered = Date.now()
   for (;;) {
     const model = await session.request('CurrentModelRequest').catch(withoutAnswer)
-    if (!model && !(await session.connected(longestAbsence))) return 'gone'
-    const isAfresh = model?.modelLoaded && model.timeSinceModelLoaded <= Date.now() - asked
+    if (!model && !(await session.connected(maxDisconnectedMs))) return 'gone'
+    const isAfresh = model?.modelLoaded && model.timeSinceModelLoaded <= Date.now() - requestedAt
     if (modelID === '' ? model && !model.modelLoaded : isAfresh && model.modelID === modelID) return 'loaded'
     if (isAfresh) return 'ignored'
     const isOver = Date.now() >= deadline
@@ -217,13 +235,13 @@ interface Stage {
   readonly activeExpressions: ReadonlySet<string>
 }
 
-async function lookAtStage(session: Session): Promise<Stage> {
+async function readStage(session: Session): Promise<Stage> {
   const model = await currentModel(session)
   const { vTubeStudioVersion: version } = await session.request('APIStateRequest')
   return { version, model, activeExpressions: await activeExpressions(session) }
 }
 
-async function putBack(session: Session, stage: Stage): Promise<void> {
+async function restoreStage(session: Session, stage: Stage): Promise<void> {
   const { positionX, positionY, rotation, size } = stage.model.modelPosition
   const now = (await session.request('CurrentModelRequest')).modelPosition
   const hasMoved = [
@@ -250,7 +268,7 @@ async function putBack(session: Session, stage: Stage): Promise<void> {
   }
 }
 
-/** For a request whose answer may be lost. */
+/** Returns null for a request whose answer was lost. Throws all other errors. */
 export function withoutAnswer(error: unknown): null {
   if (!isWithoutAnswer(error)) throw error
   return null

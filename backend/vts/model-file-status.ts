@@ -4,8 +4,8 @@ import { backgroundKey } from './background-files.ts'
 import { launcherHotkeyID } from './hotkey-marks.ts'
 import {
   backgroundHotkeyID,
+  combineChanges,
   hotkeysOf,
-  inTurn,
   type ModelChange,
   missingHotkeyIDs,
   withLauncherHotkeys,
@@ -13,25 +13,26 @@ import {
 } from './hotkey-plan.ts'
 import { checkedTriggers, type KeyTriggers } from './hotkey-triggers.ts'
 import { sceneHotkeyAmong } from './item-scene-hotkey.ts'
-import type { WaitingWrites } from './model-file-record.ts'
+import type { PendingWrites } from './model-file-record.ts'
 import type { ColorOverlayPreset } from './overlay-presets.ts'
 
-/** What the panel wants applied beyond backgrounds and overlay presets, which always are. */
+/** What the panel wants in the model's file, besides the hotkeys for all backgrounds and overlay presets. */
 export interface ReloadRequest {
   readonly triggers: ReadonlyMap<string, KeyTriggers>
   readonly itemScene: boolean
-  /** Backgrounds that VTube Studio did not find although their hotkeys are there. */
+  /** Backgrounds that VTube Studio didn't find although it has their hotkeys. */
   readonly restartFor: readonly string[]
 }
 
-/** The three sides that must agree: what is wanted, the model's file, and the running VTube Studio. */
-export interface ModelSides {
+/** What is compared: the wanted hotkeys, those in the model's file, and those of the running VTube Studio. */
+export interface HotkeyState {
   readonly modelID: string
   readonly file: UnknownRecord
-  /** Hotkeys that VTube Studio has now; it shows neither their keys nor their overlay values. */
+  /** VTube Studio's current hotkeys. Its API shows neither their keys nor their overlay values. */
   readonly running: readonly { readonly hotkeyID: string; readonly type: string }[]
-  readonly waiting: WaitingWrites
-  readonly backgrounds: readonly { readonly name: string; readonly fileName: string; readonly isNew: boolean }[]
+  readonly waiting: PendingWrites
+  /** Null if VTube Studio has no folder for them, such as while the user moves it. */
+  readonly backgrounds: readonly { readonly name: string; readonly fileName: string; readonly isNew: boolean }[] | null
   readonly overlays: readonly ColorOverlayPreset[]
 }
 
@@ -64,7 +65,7 @@ interface Domain {
 
 interface HotkeyDomain<Item> {
   readonly items: readonly Item[]
-  /** Hotkeys of ours whose background or preset is gone, in the file and in VTube Studio. */
+  /** Hotkeys of the launcher whose background or preset is gone: in the model's file, and in VTube Studio. */
   readonly extraConfigKeys: readonly string[]
   readonly extraRuntimeKeys: readonly string[]
 }
@@ -82,7 +83,7 @@ export interface BackgroundStatus extends ResourceStatus {
   readonly hotkeyID: string
 }
 
-/** Keys that VTube Studio does not have are left out: they can never be applied. */
+/** Reads the caller's options. Ignores keys that VTube Studio doesn't have, since they could never be applied. */
 export function reloadRequestOf(options: UnknownRecord): ReloadRequest {
   const updates = isRecord(options.expression_updates) ? options.expression_updates : {}
   const triggers = Object.entries(updates).map(([id, keys]) => [id, checkedTriggers(keys)] as const)
@@ -94,20 +95,20 @@ export function reloadRequestOf(options: UnknownRecord): ReloadRequest {
   }
 }
 
-/** Everything that is wanted as one change of the model's file. */
+/** Returns all wanted changes to the model's file as one. */
 export function wantedChange(
   request: ReloadRequest,
-  sides: Pick<ModelSides, 'backgrounds' | 'overlays' | 'waiting'>,
+  sides: Pick<HotkeyState, 'backgrounds' | 'overlays' | 'waiting'>,
 ): ModelChange {
-  const backgrounds = sides.backgrounds.map(background => background.name)
-  return inTurn(
+  const backgrounds = sides.backgrounds?.map(background => background.name) ?? null
+  return combineChanges(
     withTriggers(sides.waiting.triggers),
     withTriggers(request.triggers),
     withLauncherHotkeys({ backgrounds, overlays: sides.overlays, itemScene: request.itemScene }),
   )
 }
 
-export function compareSides(request: ReloadRequest, sides: ModelSides): ReloadStatus {
+export function reloadStatusOf(request: ReloadRequest, sides: HotkeyState): ReloadStatus {
   const { model: planned, changes } = wantedChange(request, sides)(sides.file)
   const hotkeys = hotkeysOf(planned)
   const running = new Set(sides.running.map(hotkey => hotkey.hotkeyID))
@@ -122,7 +123,7 @@ export function compareSides(request: ReloadRequest, sides: ModelSides): ReloadS
   })
 
   const restartFor = new Set(request.restartFor.map(backgroundKey))
-  const backgrounds = sides.backgrounds.map((background): BackgroundStatus => {
+  const backgrounds = (sides.backgrounds ?? []).map((background): BackgroundStatus => {
     const hotkeyID = backgroundHotkeyID(hotkeys, background.name) ?? ''
     const needsRestart = background.isNew || restartFor.has(backgroundKey(background.name))
     const needsReload = !isReady(hotkeyID)
@@ -155,7 +156,7 @@ export function compareSides(request: ReloadRequest, sides: ModelSides): ReloadS
 }
 
 function sceneDomain(
-  sides: ModelSides,
+  sides: HotkeyState,
   planned: readonly UnknownRecord[],
   isReady: (hotkeyID: string) => boolean,
 ): Domain {

@@ -1,18 +1,18 @@
 import { constants } from 'node:fs'
-import { copyFile, readdir, readFile } from 'node:fs/promises'
+import { copyFile } from 'node:fs/promises'
 import path from 'node:path'
-import { versionOf } from '../../platform/files.ts'
+import { namesIn, readIfThere, versionOf } from '../../platform/files.ts'
 import { untilOnDisk } from '../../platform/on-disk.ts'
 import { changeSharedFile } from '../../platform/shared-file.ts'
 import { delay } from '../../shared/async/time-limit.ts'
 import { isRecord, textOf, type UnknownRecord } from '../../shared/records.ts'
+import { ActionFailure, type Text } from '../failures.ts'
 import { parseForeignJson } from '../json-file.ts'
-import { ActionFailure } from './errors.ts'
 import type { HotkeyChange, ModelChange } from './hotkey-plan.ts'
 import { rememberWrites } from './model-file-record.ts'
 
-/** A model's configuration, `*.vtube.json`, as it is on disk. A running VTube Studio may hold newer settings. */
-export interface ModelFile {
+/** A model's configuration file, `*.vtube.json`, as it is on disk. A running VTube Studio may have newer settings. */
+export interface ModelConfigFile {
   readonly path: string
   readonly modelID: string
   readonly content: UnknownRecord
@@ -20,23 +20,23 @@ export interface ModelFile {
 
 export interface KnownModel {
   readonly modelID: string
-  /** The file's name, as VTube Studio gives it; tells copies of one model apart. */
+  /** The name of the model's file. It distinguishes copies of a model, which have the same id. */
   readonly vtsModelName?: string
 }
 
-/** Finds the file of a model in the folder of all models; null when there is none, or none that can be read. */
-export async function readModelFile(modelsFolder: string, model: KnownModel): Promise<ModelFile | null> {
+/** Finds and reads a model's file. Null when there is none; throws when the disk can't tell. */
+export async function readModelFile(modelsFolder: string, model: KnownModel): Promise<ModelConfigFile | null> {
   if (model.modelID === '') return null
   const key = JSON.stringify([modelsFolder, model.modelID, model.vtsModelName ?? ''])
-  const remembered = foundBefore.get(key)
-  const file = (remembered ? await readAt(remembered, model.modelID) : null) ?? (await search(modelsFolder, model))
-  if (file) foundBefore.set(key, file.path)
+  const knownPath = pathCache.get(key)
+  const file = (knownPath ? await readAt(knownPath, model.modelID) : null) ?? (await search(modelsFolder, model))
+  if (file) pathCache.set(key, file.path)
   return file
 }
-const foundBefore = new Map<string, string>()
+const pathCache = new Map<string, string>()
 
-/** As `readModelFile`, for those who cannot go on without the file. */
-export async function requireModelFile(modelsFolder: string, model: KnownModel): Promise<ModelFile> {
+/** As `readModelFile`, but throws when the model has no file. */
+export async function requireModelFile(modelsFolder: string, model: KnownModel): Promise<ModelConfigFile> {
   const file = await readModelFile(modelsFolder, model)
   if (file) return file
   throw new ActionFailure({
@@ -46,11 +46,13 @@ export async function requireModelFile(modelsFolder: string, model: KnownModel):
   })
 }
 
-/** Gives what was changed. The first change ever made keeps a copy of the file as it was. */
+/**
+ * Applies a change to a model's file and returns what was changed. Before the first change ever, the file is copied.
+ */
 export function changeModelFile(file: ModelLocation, change: ModelChange): Promise<readonly HotkeyChange[]> {
   return changeSharedFile(file.path, async text => {
     const before = contentOf(text, file.modelID)
-    if (!before) throw new Error(`The model file cannot be read: ${path.basename(file.path)}`)
+    if (!before) throw new ActionFailure(damaged(path.basename(file.path)))
     const plan = change(before)
     if (plan.changes.length === 0) return { content: null, result: [] }
     const copy = `${file.path}.before-launcher`
@@ -64,13 +66,21 @@ export function changeModelFile(file: ModelLocation, change: ModelChange): Promi
   })
 }
 
-/** The file as it is now; null when it has gone or belongs to another model. */
-export function readAgain(file: ModelLocation): Promise<ModelFile | null> {
+function damaged(name: string): Text {
+  return {
+    zh: `模型的配置文件“${name}”已损坏或属于其他模型，因此未作改动`,
+    en: `The configuration file “${name}” of the model is damaged or belongs to another model, so it was not changed`,
+    ja: `モデルの設定ファイル「${name}」が破損しているか別のモデルのものであるため、変更していません`,
+  }
+}
+
+/** Reads the file again. Null when it was deleted or now belongs to another model. */
+export function readAgain(file: ModelLocation): Promise<ModelConfigFile | null> {
   return readAt(file.path, file.modelID)
 }
 
-/** Waits until nobody has written the file for a while; VTube Studio saves it some time after it unloads a model. */
-export async function waitUntilQuiet(file: ModelFile, quietFor = 300, limit = 3000): Promise<void> {
+/** Waits until the file hasn't changed for a while: VTube Studio saves it some time after it unloads the model. */
+export async function waitUntilQuiet(file: ModelConfigFile, quietFor = 300, limit = 3000): Promise<void> {
   const deadline = Date.now() + limit
   let last = await versionOf(file.path)
   let since = Date.now()
@@ -83,19 +93,29 @@ export async function waitUntilQuiet(file: ModelFile, quietFor = 300, limit = 30
   }
 }
 
-/** Every model with its file. Files are read again only when they have changed. */
-export async function listModelFiles(modelsFolder: string): Promise<readonly ModelLocation[]> {
-  const folders = await readdir(modelsFolder).catch(() => [])
+/**
+ * Lists all models with their files. Reads a file again only when it has changed. Throws when a folder or file can't be
+ * read, unless `skip` handles the error.
+ */
+export async function listModelFiles(modelsFolder: string, skip = rethrow): Promise<readonly ModelLocation[]> {
   const found: ModelLocation[] = []
-  for (const folder of folders) {
-    const files = await readdir(path.join(modelsFolder, folder)).catch(() => [])
-    for (const name of files.filter(file => file.endsWith('.vtube.json'))) {
-      const file = path.join(modelsFolder, folder, name)
-      const modelID = await modelIDOf(file)
-      if (modelID) found.push({ path: file, modelID })
+  for (const folder of await namesIn(modelsFolder)) {
+    try {
+      const files = await namesIn(path.join(modelsFolder, folder))
+      for (const name of files.filter(file => file.endsWith('.vtube.json'))) {
+        const file = path.join(modelsFolder, folder, name)
+        const modelID = await modelIDOf(file)
+        if (modelID) found.push({ path: file, modelID })
+      }
+    } catch (error) {
+      skip(error)
     }
   }
   return found
+}
+
+function rethrow(error: unknown): void {
+  throw error
 }
 
 export interface ModelLocation {
@@ -103,19 +123,30 @@ export interface ModelLocation {
   readonly modelID: string
 }
 
-/** Copies of a model share its id; the file's name then decides. */
+/** Returns the model's file. Copies of a model have the same id, so the file name decides between them. */
 export function locationOf(model: KnownModel, files: readonly ModelLocation[]): ModelLocation | undefined {
   const fitting = files.filter(({ modelID }) => modelID === model.modelID)
   return fitting.find(location => path.basename(location.path) === model.vtsModelName) ?? fitting[0]
 }
 
-async function search(modelsFolder: string, model: KnownModel): Promise<ModelFile | null> {
-  const location = locationOf(model, await listModelFiles(modelsFolder))
-  return location ? readAt(location.path, model.modelID) : null
+async function search(modelsFolder: string, model: KnownModel): Promise<ModelConfigFile | null> {
+  const location = await findModelLocation(modelsFolder, model)
+  return location && readAgain(location)
 }
 
-async function readAt(file: string, modelID: string): Promise<ModelFile | null> {
-  const content = contentOf(await readFile(file, 'utf8').catch(() => null), modelID)
+/**
+ * Finds a model's file by its id. Null when no model has the id; throws when it isn't found and some files can't be
+ * read.
+ */
+export async function findModelLocation(modelsFolder: string, model: KnownModel): Promise<ModelLocation | null> {
+  const errors: unknown[] = []
+  const location = locationOf(model, await listModelFiles(modelsFolder, error => errors.push(error)))
+  if (!location && errors.length > 0) throw errors[0]
+  return location ?? null
+}
+
+async function readAt(file: string, modelID: string): Promise<ModelConfigFile | null> {
+  const content = contentOf(await readIfThere(file), modelID)
   return content && { path: file, modelID, content }
 }
 
@@ -129,17 +160,17 @@ function contentOf(text: string | null, modelID: string): UnknownRecord | null {
   }
 }
 
-/** Only the id is looked for: parsing the files of a thousand models would take seconds. */
+/** Reads a model's id by a text search: parsing the files of a thousand models would take seconds. */
 async function modelIDOf(file: string): Promise<string | null> {
   const changed = await versionOf(file)
-  const known = knownIDs.get(file)
+  const known = idCache.get(file)
   if (known && known.changed === changed) return known.modelID
-  const text = await readFile(file, 'utf8').catch(() => '')
+  const text = (await readIfThere(file)) ?? ''
   const modelID = /"ModelID"\s*:\s*"([^"]+)"/.exec(text)?.[1] ?? null
-  knownIDs.set(file, { changed, modelID })
+  idCache.set(file, { changed, modelID })
   return modelID
 }
-const knownIDs = new Map<string, { readonly changed: string; readonly modelID: string | null }>()
+const idCache = new Map<string, { readonly changed: string; readonly modelID: string | null }>()
 
 function ignoreExisting(error: NodeJS.ErrnoException): void {
   if (error.code !== 'EEXIST') throw error

@@ -1,7 +1,10 @@
 import type { RunningProcess } from '../../platform/processes.ts'
-import { ActionFailure } from './errors.ts'
+import { ActionFailure } from '../failures.ts'
 
-/** Throws for a VTube Studio that nobody here can close, and that sees no drive of ours. */
+/**
+ * Throws when VTube Studio runs as administrator: the launcher can't close it then, and it doesn't see the virtual
+ * drive.
+ */
 export function refuseOutOfReach(vts: RunningProcess | null): void {
   if (vts?.isOutOfReach) throw new ActionFailure(runsAsAdministrator, { code: 'VTS_OUT_OF_REACH' })
 }

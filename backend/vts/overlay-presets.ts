@@ -1,16 +1,16 @@
 import { randomBytes } from 'node:crypto'
 import { clamp } from '../../shared/numbers.ts'
 import { isRecord, recordsIn, textOf, type UnknownRecord } from '../../shared/records.ts'
+import { ActionFailure } from '../failures.ts'
 import { changeStateFile, readStateFile } from '../state-file.ts'
-import { ActionFailure } from './errors.ts'
 
-/** A named state of VTube Studio's screen colour overlay. It reaches VTube Studio as a hotkey in the model's file. */
+/** A named setting of VTube Studio's screen colour overlay. VTube Studio gets it as a hotkey in the model's file. */
 export interface ColorOverlayPreset {
   readonly id: string
   readonly name: string
   readonly on: boolean
   readonly is_static_color: boolean
-  /** 0 to 1 each. */
+  /** Each part of the colour goes from 0 to 1. */
   readonly static_color: { readonly r: number; readonly g: number; readonly b: number; readonly a: number }
   readonly base_value: number
   readonly overlay_value: number
@@ -18,7 +18,7 @@ export interface ColorOverlayPreset {
   readonly include_items: boolean
   readonly window_name: string
   readonly display_id: string
-  /** 1 for a fixed colour, -1 for a capture. */
+  /** VTube Studio's number for the source of the colour: 1 for a fixed colour, -1 for a captured window or display. */
   readonly display: number
 }
 
@@ -39,7 +39,7 @@ export const overlayOff: ColorOverlayPreset = {
   display: 1,
 }
 
-/** In the order in which they were saved, the one that switches the overlay off always among them. */
+/** Returns the presets in the order in which they were saved, after the built-in one that switches the overlay off. */
 export async function readOverlayPresets(): Promise<ColorOverlayPreset[]> {
   return presetsIn(await readStateFile(storedIn))
 }
@@ -51,7 +51,7 @@ function presetsIn(stored: unknown): ColorOverlayPreset[] {
   return [overlayOff, ...presets]
 }
 
-/** Stores a preset under its id, or under a new one with the given beginning. Gives the id. */
+/** Stores a preset under its id, or under a new id that begins with `newIdBegins`. Returns the id. */
 export async function saveOverlayPreset(
   preset: UnknownRecord,
   id: string,
@@ -96,7 +96,7 @@ function isBuiltin(id: string): boolean {
   return id.startsWith('builtin_')
 }
 
-/** Presets also come from imported bundles, so every member gets its form here. */
+/** Checks every member, since presets also come from imported bundles. */
 function checkedPreset(id: string, preset: UnknownRecord): ColorOverlayPreset {
   const colour = isRecord(preset.static_color) ? preset.static_color : {}
   const isStatic = preset.is_static_color !== false
@@ -111,10 +111,10 @@ function checkedPreset(id: string, preset: UnknownRecord): ColorOverlayPreset {
       b: within(colour.b, 0, 1, 0),
       a: within(colour.a, 0, 1, 1),
     },
-    // VTube Studio holds these as whole numbers; a fraction would never be read back.
+    // VTube Studio stores whole numbers, so a fraction would never match what it reports
     base_value: Math.round(within(preset.base_value, 0, 100, 0)),
     overlay_value: Math.round(within(preset.overlay_value, 0, 100, 0)),
-    // Its slider ends here.
+    // VTube Studio's slider ends at 60
     smoothing: Math.round(within(preset.smoothing, 0, 60, 0)),
     include_items: preset.include_items !== false,
     window_name: textOf(preset.window_name),

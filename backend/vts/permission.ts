@@ -1,35 +1,35 @@
 import { chmod, mkdir } from 'node:fs/promises'
 import path from 'node:path'
 import { backendStateFolder } from '../../platform/folders.ts'
-import { unlessClaimed } from '../../platform/shared-file.ts'
+import { unlessLocked } from '../../platform/shared-file.ts'
 import { delay } from '../../shared/async/time-limit.ts'
 import { isRecord, textOf, type UnknownRecord } from '../../shared/records.ts'
 import { changeStateFile, readStateFile } from '../state-file.ts'
 import type { Connection } from './connection.ts'
 import { VtsRefusal } from './errors.ts'
 
-/** What the user sees in VTube Studio's question and in its list of plugins. */
+/** What VTube Studio shows when it asks the user, and in its list of plugins. */
 const plugin = { pluginName: 'Vessarine', pluginDeveloper: 'Tavrin' }
 
-/** A busy VTube Studio may be silent for 20 s and more. */
-const longestSilence = 60_000
-const questionLimit = 24 * 60 * 60_000
+/** Milliseconds for VTube Studio's answer: when busy, it can take more than 20 s. */
+const checkTimeoutMs = 60_000
+const questionTimeoutMs = 24 * 60 * 60_000
 
 /**
- * Each VTube Studio folder keeps its own list of plugins, so permissions are stored by folder. `withdrawn`: there was one,
- * and VTube Studio does not know it any more.
+ * Permissions are stored by folder, since each VTube Studio installation has its own list of plugins. `withdrawn`: the
+ * user has removed the launcher from that list.
  */
 type Permission = { readonly token: string } | { readonly refused: true; readonly withdrawn?: true }
 
 /**
- * Signs in with the stored token. The user is asked only when there has never been one, never after silence, and not
- * again once he has said no or has taken the permission back: he may be on air. Gives false for a no. VTube Studio has
- * `patience` milliseconds to look at the token.
+ * Signs in with the stored token, which VTube Studio must accept within `timeoutMs` milliseconds. Without a token the
+ * user is asked. They may be on air, so they are not asked after a timeout, nor again after they have refused or
+ * withdrawn the permission. Returns false when they have.
  */
 export async function signIn(
   connection: Connection,
   folder: string,
-  patience: number,
+  timeoutMs: number,
   onQuestion: () => void,
 ): Promise<boolean> {
   let tried = ''
@@ -38,19 +38,19 @@ export async function signIn(
     if (stored && 'refused' in stored) return false
     if (stored && stored.token !== tried) {
       tried = stored.token
-      if (await isAccepted(connection, tried, patience)) return true
+      if (await isAccepted(connection, tried, timeoutMs)) return true
       await noteWithdrawal(folder, tried)
       continue
     }
     onQuestion()
-    // Until its answer is stored, another process of ours would open the question anew
+    // Lock the question until its answer is stored: another process of the launcher would ask again
     const question = path.join(backendStateFolder(), 'questions', keyOf(folder))
-    const isOver = await unlessClaimed(question, async () => {
+    const isOver = await unlessLocked(question, async () => {
       const isAnswered = JSON.stringify(await readPermission(folder)) !== JSON.stringify(stored)
       if (!isAnswered) await askAndStore(connection, folder)
       return true
     })
-    if (!isOver) await waitForOthers(connection)
+    if (!isOver) await waitForOtherProcess(connection)
   }
 }
 
@@ -60,10 +60,10 @@ async function askAndStore(connection: Connection, folder: string): Promise<void
   else await changeAll(all => ({ ...all, [keyOf(folder)]: answer }))
 }
 
-/** Fails when VTube Studio has gone meanwhile. */
-async function waitForOthers(connection: Connection): Promise<void> {
+/** Waits while another process asks the user. Throws when VTube Studio has closed. */
+async function waitForOtherProcess(connection: Connection): Promise<void> {
   await delay(1000)
-  await connection.request('APIStateRequest', undefined, longestSilence)
+  await connection.request('APIStateRequest', undefined, checkTimeoutMs)
 }
 
 export async function isRefused(folder: string): Promise<boolean> {
@@ -71,7 +71,7 @@ export async function isRefused(folder: string): Promise<boolean> {
   return stored !== null && 'refused' in stored
 }
 
-/** Another process may have been given a new token meanwhile. */
+/** Stores that the user has withdrawn the permission, unless another process has stored a new token meanwhile. */
 function noteWithdrawal(folder: string, token: string): Promise<void> {
   return changeAll(all => {
     const stored = all[keyOf(folder)] ?? all['']
@@ -80,7 +80,10 @@ function noteWithdrawal(folder: string, token: string): Promise<void> {
   })
 }
 
-/** The user has just come in and may be asked again. False when he has said no himself since. */
+/**
+ * Lets the next sign-in ask the user again after they have withdrawn the permission. Returns false when they have
+ * refused it instead.
+ */
 export async function forgetWithdrawal(folder: string): Promise<boolean> {
   const stored = await readPermission(folder)
   const isWithdrawn = stored !== null && 'refused' in stored && stored.withdrawn === true
@@ -88,7 +91,7 @@ export async function forgetWithdrawal(folder: string): Promise<boolean> {
   return isWithdrawn
 }
 
-/** For when the user starts anew: the next sign-in may ask again. */
+/** Lets the next sign-in ask the user again. Call it when the user starts VTube Studio from the launcher. */
 export async function forgetRefusal(folder: string): Promise<void> {
   if (!(await isRefused(folder))) return
   const isOver = ([key, stored]: [string, unknown]) =>
@@ -96,15 +99,15 @@ export async function forgetRefusal(folder: string): Promise<void> {
   await changeAll(all => Object.fromEntries(Object.entries(all).filter(entry => !isOver(entry))))
 }
 
-async function isAccepted(connection: Connection, authenticationToken: string, patience: number): Promise<boolean> {
+async function isAccepted(connection: Connection, authenticationToken: string, timeoutMs: number): Promise<boolean> {
   const data = { ...plugin, authenticationToken }
-  return (await connection.request('AuthenticationRequest', data, patience)).authenticated
+  return (await connection.request('AuthenticationRequest', data, timeoutMs)).authenticated
 }
 
-/** `elsewhere`: the question is already open, for another process of ours; its answer will be stored. */
+/** `elsewhere`: another process of the launcher is already asking the user, and will store the answer. */
 async function askUser(connection: Connection): Promise<Permission | 'elsewhere'> {
   try {
-    const answer = await connection.request('AuthenticationTokenRequest', plugin, questionLimit)
+    const answer = await connection.request('AuthenticationTokenRequest', plugin, questionTimeoutMs)
     return { token: answer.authenticationToken }
   } catch (error) {
     if (error instanceof VtsRefusal && error.errorID === 50) return { refused: true }
@@ -117,7 +120,7 @@ const storedIn = 'vts_permissions.json'
 
 async function readPermission(folder: string): Promise<Permission | null> {
   const all = await readAll()
-  // The folder may have been unknown when the user was asked.
+  // The user may have been asked before the folder was known
   const stored = all[keyOf(folder)] ?? all['']
   if (!isRecord(stored)) return null
   if (stored.refused === true) return { refused: true, ...(stored.withdrawn === true ? { withdrawn: true } : {}) }
@@ -130,7 +133,7 @@ async function readAll(): Promise<UnknownRecord> {
 }
 
 async function changeAll(change: (permissions: UnknownRecord) => UnknownRecord): Promise<void> {
-  // A token opens VTube Studio to whoever reads it.
+  // Only the user may read the folder: the tokens in it give access to VTube Studio
   await mkdir(backendStateFolder(), { recursive: true })
   await chmod(backendStateFolder(), 0o700)
   await changeStateFile(storedIn, stored => change(isRecord(stored) ? stored : {}))

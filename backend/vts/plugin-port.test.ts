@@ -8,7 +8,7 @@ import { useOwnApplicationData } from './fixtures/bridge.ts'
 import { installationAt } from './installation.ts'
 import { LiveSession } from './session.ts'
 
-// Another port is looked for only when every program should have opened its own by now.
+// Make processes look older: another port is searched only when each had time to open its own
 vi.mock('../../platform/processes.ts', async original => {
   const processes = await original<typeof import('../../platform/processes.ts')>()
   const findProcesses: typeof processes.findProcesses = async file =>
@@ -35,7 +35,7 @@ test('the VTube Studio of another folder is left alone, also when it has taken t
   removeData()
 })
 
-/** A connection for one command waits no longer. */
+/** Expects a connection within 3 s: a single command waits no longer. */
 async function expectFoundAtOnce(folder: string): Promise<void> {
   const session = new LiveSession(installationAt(folder), () => {})
   expect(await session.connected(3000)).toBe(true)

@@ -8,58 +8,58 @@ import { broadcastPort } from './broadcast.ts'
 import { ConnectionLost } from './errors.ts'
 import { type Installation, pluginPort, runningProgram } from './installation.ts'
 
-/** Of several VTube Studios each takes the next port that is free. */
-const furthest = 10
+/** When several VTube Studios run, each takes the next free port. The search covers this many ports. */
+const searchedPorts = 10
 
-/** Where this folder's program lets plugins in. One of another folder may have come first and taken the port of both. */
+/**
+ * Returns the port of the VTube Studio from this folder. If one from another folder uses the configured port, the next
+ * ports are searched.
+ */
 export async function ownPort(installation: Installation | null): Promise<number> {
   const configured = await pluginPort(installation)
   const known = installation && (await runningProgram(installation))
   if (!installation || (known && (await listensOnPort(known, configured)))) return configured
-  const running = (await runningVts()).length
+  const running = (await runningVts().catch(() => [])).length
   if (running === 0) return configured
   const own = await findProcesses(installation.program)
   const latest = (await findOn(configured, own)) ? null : await latestPort(own)
   if (latest !== null) return latest
   if (running <= own.length) return configured
-  for (let port = configured; port < configured + furthest; port += 1) {
-    // A program that starts again will take a free one: its neighbour on the next is another
+  for (let port = configured; port < configured + searchedPorts; port += 1) {
+    // A free port ends the search: a restarting VTube Studio will take it, and the one on the next port is another
     if (!(await isPortTaken(port))) return port
     const program = await findOn(port, own)
-    if (program) return remember(program, port)
+    if (program) return storePort(program, port)
   }
   throw new ConnectionLost(`Port ${configured} belongs to another VTube Studio`)
 }
 
 /**
- * For when nobody has answered there for a while: the user may have changed the port since VTube Studio saved its
- * configuration, or have closed one of two that ran from this folder. Null while nobody lets us in elsewhere.
+ * Searches for another port after several failed attempts. The user may have changed the port since VTube Studio saved
+ * its configuration, or have closed one of two VTube Studios from this folder. Null when none is found.
  */
 export async function otherPort(installation: Installation): Promise<number | null> {
   const configured = await pluginPort(installation)
   const own = await findProcesses(installation.program)
-  // One that is still starting has yet to open its port
+  // A VTube Studio that is just starting has not opened its port yet
   if (own.some(({ startedAt }) => Date.now() - startedAt < 30_000)) return null
   const ports = await Promise.all(own.map(program => portNear(configured, program)))
   const silent = own[ports.indexOf(null)]
   if (silent) {
-    const heard = await broadcastPort(silent)
-    return heard === null ? null : remember(silent, heard)
+    const announcedPort = await broadcastPort(silent)
+    return announcedPort === null ? null : storePort(silent, announcedPort)
   }
   const [[program], [port]] = [own, ports]
   if (!program || !port || port === configured) return null
-  // Ours may just be starting again
+  // VTube Studio may just be restarting
   await delay(2000)
-  return (await findProcesses(installation.program)).length > own.length ? null : remember(program, port)
+  return (await findProcesses(installation.program)).length > own.length ? null : storePort(program, port)
 }
 
 const storedIn = 'vts_port.json'
 
-/**
- * A connection for one command has no time for such a search, and a neighbour that showed the way may have gone since: it
- * begins where this very program was found last.
- */
-async function remember({ pid, startedAt }: ProcessIdentity, port: number): Promise<number> {
+/** Stores the port of a VTube Studio process. A command with a short connection has no time to search for it. */
+async function storePort({ pid, startedAt }: ProcessIdentity, port: number): Promise<number> {
   await writeStateFile(storedIn, { pid, startedAt, port })
   return port
 }
@@ -78,7 +78,7 @@ async function findOn(port: number, programs: readonly ProcessIdentity[]): Promi
 }
 
 async function portNear(configured: number, program: ProcessIdentity): Promise<number | null> {
-  for (let port = configured; port < configured + furthest; port += 1) {
+  for (let port = configured; port < configured + searchedPorts; port += 1) {
     if (await listensOnPort(program, port)) return port
   }
   return null

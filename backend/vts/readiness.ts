@@ -1,12 +1,13 @@
 import type { ProcessIdentity } from '../../platform/processes.ts'
 import type { AnyAnswer } from '../../shared/results.ts'
-import { inBoth } from '../../shared/text.ts'
+import { chineseAndEnglish } from '../../shared/text.ts'
 import type { Progress } from '../command.ts'
-import { type FailureText, failed, texts } from './errors.ts'
+import { failureWithCode } from '../failures.ts'
+import { texts } from './errors.ts'
 import {
+  apiSwitch,
   closeProgram,
   type Installation,
-  isApiSwitchedOn,
   pluginPort,
   runningProgram,
   startProgram,
@@ -17,18 +18,21 @@ import { LiveSession } from './session.ts'
 
 export interface ReadinessOptions {
   readonly throughSteam: boolean
-  /** A running VTube Studio that lets no plugins in stays as it is: it may be on air, and its user is to be asked first. */
+  /**
+   * True when a running VTube Studio must not be restarted to switch its API on: it may be on air, so the user is asked
+   * first.
+   */
   readonly keepsOpen?: boolean
   progress(progress: Progress): void
   log(text: string): void
 }
 
-/** How long VTube Studio may take from its start to the first answer. */
-const patience = 120_000
-/** It may start itself anew. Away for longer, it has been closed or has crashed. */
-const longestAbsence = 15_000
+/** Time limit for the first answer after VTube Studio was started. */
+const firstAnswerTimeoutMs = 120_000
+/** VTube Studio may restart itself. After this time without a process it counts as closed. */
+const maxAbsenceMs = 15_000
 
-/** Starts VTube Studio when it is closed, and waits until it answers and the user has let us in. */
+/** Starts VTube Studio if necessary, and waits until the launcher is connected and the user has let it in. */
 export async function makeReady(installation: Installation, options: ReadinessOptions): Promise<AnyAnswer> {
   await forgetRefusal(installation.folder)
   const session = new LiveSession(installation, options.log)
@@ -47,9 +51,13 @@ async function start(
   others: readonly ProcessIdentity[] = [],
 ): Promise<void> {
   options.progress({ message: '检查 VTube Studio 配置...' })
-  if ((await isApiSwitchedOn(installation)) === false) await switchApiOn(installation)
-  options.progress({ message: '正在启动 VTube Studio...' })
-  await startProgram(installation, options.throughSteam, others)
+  try {
+    if ((await apiSwitch(installation)) === 'off') await switchApiOn(installation)
+  } finally {
+    // Start it even if its configuration can't be changed: it may have been closed for this
+    options.progress({ message: '正在启动 VTube Studio...' })
+    await startProgram(installation, options.throughSteam, others)
+  }
 }
 
 async function waitForAnswer(
@@ -57,44 +65,39 @@ async function waitForAnswer(
   installation: Installation,
   options: ReadinessOptions,
 ): Promise<AnyAnswer> {
-  let deadline = Date.now() + patience
-  // Steam may first have to start, and to bring VTube Studio up to date
-  const hasCome = async () => !options.throughSteam || (await runningProgram(installation)) !== null
-  let lastSeen = (await hasCome()) ? Date.now() : deadline
+  let deadline = Date.now() + firstAnswerTimeoutMs
+  // With `throughSteam`, Steam may first have to start and to update VTube Studio
+  const hasStarted = async () => !options.throughSteam || (await runningProgram(installation)) !== null
+  let lastSeen = (await hasStarted()) ? Date.now() : deadline
   let isRestarted = false
-  let isTold = false
+  let isReported = false
   options.progress({ message: '检查 VTS API 状态...' })
   while (!(await session.connected(1000))) {
     if (session.state === 'refused') {
       if (await forgetWithdrawal(installation.folder)) continue
-      return failure('VTS_PERMISSION_REFUSED', texts.permissionRefused)
+      return failureWithCode('VTS_PERMISSION_REFUSED', texts.permissionRefused).result
     }
-    // The question stays open until the user has seen it.
+    // VTube Studio's question to the user has no time limit
     if (session.state === 'asking') {
-      if (!isTold) options.progress({ message: inBoth(texts.permissionAsked) })
-      isTold = true
+      if (!isReported) options.progress({ code: 'permission_asked', message: chineseAndEnglish(texts.permissionAsked) })
+      isReported = true
       continue
     }
-    // Closed in place of an answer
-    if (session.hasAsked && !(await runningProgram(installation))) return failure('VTS_API_NOT_READY', notReady)
+    // VTube Studio was closed instead of answering
+    if (session.hasAsked && !(await runningProgram(installation))) return noAnswer
     if (!isRestarted && (await needsRestart(installation))) {
-      if (options.keepsOpen) return failure('VTS_API_OFF', notReady)
+      if (options.keepsOpen) return failureWithCode('VTS_API_OFF', notReady).result
       options.progress({ message: 'VTube Studio 配置已修正，正在重启...' })
       const others = await closeProgram(installation, await pluginPort(installation))
       await start(installation, options, others)
       isRestarted = true
-      deadline = Date.now() + patience
-      lastSeen = (await hasCome()) ? Date.now() : deadline
+      deadline = Date.now() + firstAnswerTimeoutMs
+      lastSeen = (await hasStarted()) ? Date.now() : deadline
     }
     if (await runningProgram(installation)) lastSeen = Date.now()
-    if (Date.now() > Math.min(deadline, lastSeen + longestAbsence)) return failure('VTS_API_NOT_READY', notReady)
+    if (Date.now() > Math.min(deadline, lastSeen + maxAbsenceMs)) return noAnswer
   }
   return { success: true }
-}
-
-/** Callers of commands choose the language themselves. */
-function failure(code: string, text: FailureText): AnyAnswer {
-  return failed(text, { code, error: text.zh })
 }
 
 const notReady = {
@@ -103,10 +106,15 @@ const notReady = {
   ja: 'VTube Studio が応答しません。起動していることと、設定の「プラグイン API のアクセスを許可」がオンになっていることを確認してください',
 }
 
-/** It runs with the API off, as every new installation does. One that has just started may still open its port. */
+const noAnswer = failureWithCode('VTS_API_NOT_READY', notReady).result
+
+/**
+ * True when VTube Studio runs with its API off, as after every new installation. Allows a new process some time to open
+ * its port. False when the configuration can't be read: VTube Studio may be on air, with another port.
+ */
 async function needsRestart(installation: Installation): Promise<boolean> {
-  const isOn = await isApiSwitchedOn(installation)
-  if (isOn) return false
+  const saved = await apiSwitch(installation)
+  if (saved === 'on' || saved === 'unknown') return false
   const running = await runningProgram(installation)
-  return running !== null && Date.now() - running.startedAt > (isOn === false ? 5000 : 20_000)
+  return running !== null && Date.now() - running.startedAt > (saved === 'off' ? 5000 : 20_000)
 }

@@ -1,6 +1,6 @@
 import type { ApiClient } from 'vtubestudio'
 
-/** Requests of VTube Studio's plugin API by their message type: what is sent and what comes back. */
+/** The requests of VTube Studio's plugin API by message type, each with its data and its answer. */
 export interface VtsRequests {
   APIStateRequest: Exchange<'apiState'>
   AuthenticationTokenRequest: Exchange<'authenticationToken'>
@@ -54,7 +54,7 @@ export type RequestType = keyof VtsRequests
 export type DataOf<Type extends RequestType> = VtsRequests[Type]['data']
 export type AnswerOf<Type extends RequestType> = VtsRequests[Type]['answer']
 
-/** Only on newer versions; older ones keep the groups in the model's file alone. */
+/** Only newer versions of VTube Studio send groups. In older ones they are only in the model's file. */
 export interface ArtMeshGroup {
   readonly groupID: string
   readonly groupName: string
@@ -76,14 +76,14 @@ export interface Effect {
   readonly configEntries: readonly EffectConfig[]
 }
 
-/** Every entry has all members; those of other types than its own are empty. */
+/** A value of an effect. VTube Studio sends all members for each, but only those of the entry's own type are filled. */
 export interface EffectConfig {
   readonly internalID: string
   readonly enumID: string
   readonly explanation: string
-  /** Arrives in mixed case: `Float`, `color`. */
+  /** The type of the value in mixed case, such as `Float` and `color`. */
   readonly type: string
-  /** The effect is on while this is above 0. */
+  /** True for the entry that switches the effect on when it is above 0. */
   readonly activationConfig: boolean
   readonly floatValue: number
   readonly floatDefault: number
@@ -103,7 +103,7 @@ export interface EffectConfig {
   readonly sceneItemDefault: string
 }
 
-/** Events that a session listens to. */
+/** The events that each session subscribes to. */
 export interface VtsEvents {
   ModelLoadedEvent: EventData<'modelLoaded'>
   ModelConfigChangedEvent: EventData<'modelConfigChanged'>

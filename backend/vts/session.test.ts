@@ -1,7 +1,7 @@
 import path from 'node:path'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { backendStateFolder } from '../../platform/folders.ts'
-import { whileClaimed } from '../../platform/shared-file.ts'
+import { withFileLock } from '../../platform/shared-file.ts'
 import { delay } from '../../shared/async/time-limit.ts'
 import { type SimulatedVts, startSimulatedVts } from '../../simulators/vts/index.ts'
 import { writeStateFile } from '../state-file.ts'
@@ -102,7 +102,7 @@ test('two processes that start together share one question, however long its ans
   await vts.configure({ permission: 'leave open' })
   const [first, second] = [openSession(), openSession()]
   await vi.waitFor(async () => expect((await vts.state()).openQuestion).toBeTruthy())
-  const busy = whileClaimed(path.join(backendStateFolder(), 'vts_permissions.json'), () => delay(1500))
+  const busy = withFileLock(path.join(backendStateFolder(), 'vts_permissions.json'), () => delay(1500))
   await vts.user.answerQuestion(true)
   await busy
   expect(await Promise.all([first.connected(4000), second.connected(4000)])).toEqual([true, true])
@@ -142,12 +142,12 @@ test('what is remembered is read again after an event that may have changed it',
   await session.connected(3000)
   await vi.waitFor(async () => expect((await vts.state()).sessions[0]?.events).toHaveLength(6))
   await delay(20)
-  const before = await session.recall(hotkeysOfModel)
-  await session.recall(hotkeysOfModel)
+  const before = await session.readCached(hotkeysOfModel)
+  await session.readCached(hotkeysOfModel)
   expect(vts.requests('HotkeysInCurrentModelRequest')).toHaveLength(1)
 
   await vts.user.loadModel('Nimbus')
-  await vi.waitFor(async () => expect((await session.recall(hotkeysOfModel)).modelID).not.toBe(before.modelID))
+  await vi.waitFor(async () => expect((await session.readCached(hotkeysOfModel)).modelID).not.toBe(before.modelID))
 })
 
 test('what is remembered of a model goes with the first answer that shows another, however late its event is', async () => {
@@ -156,11 +156,11 @@ test('what is remembered of a model goes with the first answer that shows anothe
   await session.connected(3000)
   await delay(50)
   await session.request('CurrentModelRequest')
-  const before = await session.recall(hotkeysOfModel)
+  const before = await session.readCached(hotkeysOfModel)
   await vts.user.loadModel(before.modelName === 'Nimbus' ? 'Inky' : 'Nimbus')
-  expect(await session.recall(hotkeysOfModel)).toBe(before)
+  expect(await session.readCached(hotkeysOfModel)).toBe(before)
   const { modelID } = await session.request('CurrentModelRequest')
-  expect(await session.recall(hotkeysOfModel)).toMatchObject({ modelID })
+  expect(await session.readCached(hotkeysOfModel)).toMatchObject({ modelID })
   expect(modelID).not.toBe(before.modelID)
 })
 
@@ -169,8 +169,8 @@ test('an older VTube Studio that does not know an event is read each time', asyn
   const session = openSession()
   await session.connected(3000)
   await delay(50)
-  await session.recall(hotkeysOfModel)
-  await session.recall(hotkeysOfModel)
+  await session.readCached(hotkeysOfModel)
+  await session.readCached(hotkeysOfModel)
   expect(vts.requests('HotkeysInCurrentModelRequest')).toHaveLength(2)
 })
 

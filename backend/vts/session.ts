@@ -3,48 +3,59 @@ import type { UnknownRecord } from '../../shared/records.ts'
 import { errorText } from '../../shared/results.ts'
 import { ConnectionLost, VtsRefusal } from './errors.ts'
 import type { Installation } from './installation.ts'
-import { LastingConnection } from './lasting-connection.ts'
+import { ReconnectingConnection } from './reconnecting-connection.ts'
 import { type AnswerOf, type DataOf, type EventName, eventNames, type RequestType, type VtsEvents } from './requests.ts'
 
-/** A signed-in conversation with VTube Studio that restores itself when VTube Studio goes away and comes back. */
+/** A signed-in connection to VTube Studio that reconnects by itself. */
 export interface Session {
   /**
-   * Sends one request and gives its answer. It is sent once: a lost answer is never followed by a second try.
-   * Throws `VtsRefusal` when VTube Studio answers with an error, `ConnectionLost` when no answer comes in time.
+   * Sends a request once and returns its answer. Throws `VtsRefusal` when VTube Studio answers with an error, and
+   * `ConnectionLost` when no answer comes in time. VTube Studio may have carried out the request even then.
    */
   request<Type extends RequestType>(type: Type, ...rest: RequestArguments<Type>): Promise<AnswerOf<Type>>
-  /** Gives what a memory holds, or reads it when an event, a lost connection or `forget` has made it stale. */
-  recall<Value>(memory: Memory<Value>): Promise<Value>
-  forget(...memories: readonly Memory<unknown>[]): void
-  /** Gives the function that ends the listening. */
+  /** Returns a cached value. Reads it again after one of its events, a lost connection or `forget`. */
+  readCached<Value>(cachedValue: CachedValue<Value>): Promise<Value>
+  forget(...cachedValues: readonly CachedValue<unknown>[]): void
+  /** Listens to an event. Returns a function that stops listening. */
   on<Name extends EventName>(name: Name, listener: (event: VtsEvents[Name]) => void): () => void
-  /** The first event that fits, or null when the time is up. Ask before the request that causes the event. */
+  /**
+   * Returns the first event that fits, or null after the given time. Call it before the request that causes the event.
+   */
   waitFor<Name extends EventName>(
     name: Name,
     fits: (event: VtsEvents[Name]) => boolean,
     milliseconds: number,
   ): Promise<VtsEvents[Name] | null>
-  /** Waits until VTube Studio answers and has let us in; false when the time is up. */
+  /** Waits until the launcher is connected and signed in. False after the given time. */
   connected(milliseconds: number): Promise<boolean>
-  /** By which the program at the other end can be found; 0 while there is none. */
+  /** The port that VTube Studio listens on; 0 without a connection. */
   readonly port: number
-  /** True between the end of one model and the arrival of the next, when a load is probably under way. */
+  /** True for up to 10 s after a model was unloaded: another one is probably loading. */
   readonly isBetweenModels: boolean
 }
 
-/** `undefined` stands for no data; the limit in milliseconds is 10 s when left out, and never more than an action has left. */
+/**
+ * The data, and the timeout in milliseconds: 10 s by default. In an action, no request takes longer than the action
+ * may.
+ */
 export type RequestArguments<Type extends RequestType> =
   undefined extends DataOf<Type>
     ? [data?: undefined, milliseconds?: number]
     : [data: DataOf<Type>, milliseconds?: number]
 
-/** Something read from VTube Studio that stays true until one of the events arrives. Make one constant for each. */
-export interface Memory<Value> {
+/**
+ * A value from VTube Studio that stays valid until one of the events. Make one constant for each: it is the key in the
+ * cache.
+ */
+export interface CachedValue<Value> {
   readonly staleAfter: readonly EventName[]
   read(session: Session): Promise<Value>
 }
 
-/** For one-shot commands: opens a session of its own, and closes it whatever happens. It must never tint. */
+/**
+ * Opens a session for one command, and closes it at the end. Don't tint art meshes with it: VTube Studio removes the
+ * tint when the session closes.
+ */
 export async function withOneShotSession<Result>(
   installation: Installation,
   log: (text: string) => void,
@@ -60,50 +71,53 @@ export async function withOneShotSession<Result>(
 
 type Listener = (event: VtsEvents[EventName]) => void
 
-const usualLimit = 10_000
+const defaultTimeoutMs = 10_000
 
 export class LiveSession implements Session {
-  readonly #line: LastingConnection
+  readonly #connection: ReconnectingConnection
   readonly #listeners = new Map<string, Set<Listener>>()
-  readonly #memories = new Map<Memory<unknown>, Promise<unknown>>()
-  /** Events that VTube Studio has promised to send on this connection. */
+  readonly #cache = new Map<CachedValue<unknown>, Promise<unknown>>()
+  /** Events that VTube Studio has confirmed to send on this connection. */
   readonly #subscribed = new Set<EventName>()
-  readonly #arrivals = new Set<() => void>()
-  readonly #losses = new Set<() => void>()
+  readonly #connectListeners = new Set<() => void>()
+  readonly #lossListeners = new Set<() => void>()
   #modelLeftAt = Number.NEGATIVE_INFINITY
-  /** As VTube Studio has told it last. */
+  /** The current model, according to VTube Studio's last message. */
   #modelID = ''
 
   constructor(installation: Installation | null, log: (text: string) => void) {
     const connected = () => {
-      this.#memories.clear()
+      this.#cache.clear()
       for (const name of eventNames) void this.#subscribe(name, log)
-      for (const listener of this.#arrivals) listener()
+      for (const listener of this.#connectListeners) listener()
     }
     const lost = () => {
       this.#subscribed.clear()
-      this.#memories.clear()
-      for (const listener of this.#losses) listener()
+      this.#cache.clear()
+      for (const listener of this.#lossListeners) listener()
     }
-    this.#line = new LastingConnection(installation, { connected, lost, event: this.#hear }, log)
+    this.#connection = new ReconnectingConnection(installation, { connected, lost, event: this.#handleEvent }, log)
     this.on('ModelLoadedEvent', ({ modelLoaded, modelID }) => {
       this.#modelLeftAt = modelLoaded ? Number.NEGATIVE_INFINITY : Date.now()
       this.#modelID = modelLoaded ? modelID : ''
     })
   }
 
-  /** Each time VTube Studio has let us in, having forgotten all that an earlier connection asked for. */
+  /**
+   * Calls `listener` after each sign-in. VTube Studio has then forgotten all subscriptions and tints of earlier
+   * connections.
+   */
   onConnected(listener: () => void): void {
-    this.#arrivals.add(listener)
+    this.#connectListeners.add(listener)
   }
 
-  /** Each time VTube Studio has gone away. The end of the session is no loss. */
+  /** Calls `listener` when VTube Studio closes or the connection breaks, but not on `close`. */
   onLost(listener: () => void): void {
-    this.#losses.add(listener)
+    this.#lossListeners.add(listener)
   }
 
   get port(): number {
-    return this.#line.port
+    return this.#connection.port
   }
 
   get isBetweenModels(): boolean {
@@ -111,32 +125,32 @@ export class LiveSession implements Session {
   }
 
   async request<Type extends RequestType>(type: Type, ...rest: RequestArguments<Type>): Promise<AnswerOf<Type>> {
-    const [data, milliseconds = usualLimit] = rest as [DataOf<Type>, number?]
-    const answer = await this.#line.request(type, data, milliseconds)
-    if (type === 'CurrentModelRequest') this.#meet(answer as AnswerOf<'CurrentModelRequest'>)
+    const [data, milliseconds = defaultTimeoutMs] = rest as [DataOf<Type>, number?]
+    const answer = await this.#connection.request(type, data, milliseconds)
+    if (type === 'CurrentModelRequest') this.#noteModel(answer as AnswerOf<'CurrentModelRequest'>)
     return answer
   }
 
-  /** The event that tells of a new model may come after the answer that shows it. */
-  #meet({ modelID }: AnswerOf<'CurrentModelRequest'>): void {
+  /** Clears the cache when the answer shows a new model: its event may come later than the answer. */
+  #noteModel({ modelID }: AnswerOf<'CurrentModelRequest'>): void {
     if (modelID !== this.#modelID) this.#makeStale('ModelLoadedEvent')
     this.#modelID = modelID
   }
 
-  recall<Value>(memory: Memory<Value>): Promise<Value> {
-    const held = this.#memories.get(memory)
-    if (held) return held as Promise<Value>
-    const value = memory.read(this)
-    if (!memory.staleAfter.every(name => this.#subscribed.has(name))) return value
-    this.#memories.set(memory, value)
+  readCached<Value>(cachedValue: CachedValue<Value>): Promise<Value> {
+    const known = this.#cache.get(cachedValue)
+    if (known) return known as Promise<Value>
+    const value = cachedValue.read(this)
+    if (!cachedValue.staleAfter.every(name => this.#subscribed.has(name))) return value
+    this.#cache.set(cachedValue, value)
     value.catch(() => {
-      if (this.#memories.get(memory) === value) this.#memories.delete(memory)
+      if (this.#cache.get(cachedValue) === value) this.#cache.delete(cachedValue)
     })
     return value
   }
 
-  forget(...memories: readonly Memory<unknown>[]): void {
-    for (const memory of memories) this.#memories.delete(memory)
+  forget(...cachedValues: readonly CachedValue<unknown>[]): void {
+    for (const cachedValue of cachedValues) this.#cache.delete(cachedValue)
   }
 
   on<Name extends EventName>(name: Name, listener: (event: VtsEvents[Name]) => void): () => void {
@@ -164,38 +178,41 @@ export class LiveSession implements Session {
   }
 
   connected(milliseconds: number): Promise<boolean> {
-    return this.#line.waitUntilConnected(milliseconds)
+    return this.#connection.waitUntilConnected(milliseconds)
   }
 
-  /** Why VTube Studio cannot be asked now, or `connected`. */
-  get state(): LastingConnection['state'] {
-    return this.#line.state
+  /** `connected`, or why VTube Studio can't be reached now. */
+  get state(): ReconnectingConnection['state'] {
+    return this.#connection.state
   }
 
   get hasAsked(): boolean {
-    return this.#line.hasAsked
+    return this.#connection.hasAsked
   }
 
   close(): void {
-    this.#losses.clear()
-    this.#line.close()
+    this.#lossListeners.clear()
+    this.#connection.close()
   }
 
   #makeStale(event: string): void {
-    for (const memory of this.#memories.keys()) {
-      if (memory.staleAfter.some(name => name === event)) this.#memories.delete(memory)
+    for (const cachedValue of this.#cache.keys()) {
+      if (cachedValue.staleAfter.some(name => name === event)) this.#cache.delete(cachedValue)
     }
   }
 
-  #hear = (name: string, data: UnknownRecord): void => {
+  #handleEvent = (name: string, data: UnknownRecord): void => {
     this.#makeStale(name)
     for (const listener of [...(this.#listeners.get(name) ?? [])]) listener(data as unknown as VtsEvents[EventName])
   }
 
-  /** An older VTube Studio does not know every event; what depends on it is then read each time. */
+  /**
+   * Subscribes to an event. Older versions of VTube Studio don't have every event; values that depend on a missing one
+   * are never cached.
+   */
   async #subscribe(eventName: EventName, log: (text: string) => void): Promise<void> {
     try {
-      await this.#line.request('EventSubscriptionRequest', { eventName, subscribe: true, config: {} }, 60_000)
+      await this.#connection.request('EventSubscriptionRequest', { eventName, subscribe: true, config: {} }, 60_000)
       this.#subscribed.add(eventName)
     } catch (error) {
       if (error instanceof VtsRefusal) log(`No ${eventName}: ${errorText(error)}`)
@@ -203,7 +220,7 @@ export class LiveSession implements Session {
   }
 }
 
-/** The session as one action sees it: nothing lasts longer than what the action has left. */
+/** Returns the session for an action: no request or wait takes longer than the action's remaining time. */
 export function withinBudget(session: Session, remaining: () => number): Session {
   return {
     request: async (type, ...rest) => {
@@ -212,11 +229,11 @@ export function withinBudget(session: Session, remaining: () => number): Session
       if (limit <= 0) throw new ConnectionLost('The time for this action is up')
       return session.request(type, ...([data, limit] as unknown as RequestArguments<typeof type>))
     },
-    recall: memory => {
+    readCached: cachedValue => {
       const error = () => new ConnectionLost('VTube Studio has not answered in time')
-      return withTimeLimit(session.recall(memory), { milliseconds: remaining(), error })
+      return withTimeLimit(session.readCached(cachedValue), { milliseconds: remaining(), error })
     },
-    forget: (...memories) => session.forget(...memories),
+    forget: (...cachedValues) => session.forget(...cachedValues),
     on: (name, listener) => session.on(name, listener),
     waitFor: (name, fits, milliseconds) => session.waitFor(name, fits, Math.min(milliseconds, remaining())),
     connected: milliseconds => session.connected(Math.min(milliseconds, remaining())),

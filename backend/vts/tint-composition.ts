@@ -2,7 +2,7 @@ import { clamp } from '../../shared/numbers.ts'
 import { isRecord, textOf } from '../../shared/records.ts'
 import type { ArtMeshGroup, DataOf } from './requests.ts'
 
-/** Names that model authors give to their groups of art meshes, so that one setting fits every model. */
+/** Names that model authors give to their groups of art meshes, so that one colour setting works with every model. */
 export const standardGroups = [
   { key: 'hair.all', name: 'TVR_HAIR' },
   { key: 'hair.bangs', name: 'TVR_HAIR_BANGS' },
@@ -24,22 +24,28 @@ export function standardKeyOf(groupName: string): string {
   return standardGroups.find(({ name }) => name === groupName.trim())?.key ?? ''
 }
 
-/** One wanted colour, as the launcher composed it from the user's styles and the presets over them. */
+/** A colour that the launcher wants for a group of art meshes, from the user's own styles or from a preset. */
 export interface StyleGroup {
   readonly target: { readonly standardKey: string } | { readonly groupID: string }
-  /** Empty for any model. */
+  /** The model that the colour is for; empty for any model. */
   readonly modelID: string
   readonly name: string
-  /** Null leaves the colour of a weaker group as it is, and changes only how it mixes with the light. */
+  /** Null to keep the colour of a weaker group and only change its `mix`. */
   readonly color: Omit<Tint, 'mix'> | null
   readonly mix: number
-  /** Compared from the first number on; the higher group wins the art meshes that both have. */
+  /** Decides which group colours an art mesh that several groups share. Strengths are compared number by number. */
   readonly strength: readonly number[]
-  /** A colour of the user's own once more, over those of presets. Where there are none, its first place counts. */
+  /**
+   * True for a copy of the user's own colour that is meant to win over presets. Ignored for art meshes that no preset
+   * colours.
+   */
   readonly isRepeated: boolean
 }
 
-/** Each part from 0 to 255; `mix` 1 lets the colour win over the scene's lighting, 0 the lighting over the colour. */
+/**
+ * Colours go from 0 to 255. With `mix` 1 the colour wins over the scene's lighting, with 0 the lighting over the
+ * colour.
+ */
 export interface Tint {
   readonly r: number
   readonly g: number
@@ -55,7 +61,7 @@ export interface StyledModel {
   readonly artMeshNames: ReadonlySet<string>
 }
 
-/** Null when it is no snapshot. What is malformed inside is left out, so that the other colours still show. */
+/** Reads the colours from a snapshot; null when it isn't one. Skips malformed groups, so that the others still work. */
 export function styleGroupsOf(snapshot: unknown): StyleGroup[] | null {
   if (!isRecord(snapshot) || !Array.isArray(snapshot.groups)) return null
   return snapshot.groups.map(styleGroupOf).filter(group => group !== null)
@@ -63,13 +69,16 @@ export function styleGroupsOf(snapshot: unknown): StyleGroup[] | null {
 
 export interface Composition {
   readonly tints: ReadonlyMap<string, Tint>
-  /** Wanted for this model, but not in it. */
+  /** Groups that are wanted for this model but missing in it. */
   readonly missing: readonly string[]
   /** How many of the wanted groups are meant for this model. */
   readonly concerned: number
 }
 
-/** The strongest group with a colour of its own decides how an art mesh looks, the strongest of all how it mixes. */
+/**
+ * Computes the tint of each art mesh: the colour comes from the strongest group that has one, `mix` from the strongest
+ * of all.
+ */
 export function composeTints(groups: readonly StyleGroup[], model: StyledModel): Composition {
   const concerned = groups.filter(({ modelID }) => modelID === '' || modelID === model.modelID)
   const presets = concerned.filter(({ strength: [isPreset], isRepeated }) => isPreset === 1 && !isRepeated)
@@ -89,8 +98,8 @@ export function composeTints(groups: readonly StyleGroup[], model: StyledModel):
 }
 
 /**
- * What must be sent to come from the colours sent before to the wanted ones: one request for each colour. `forced`
- * sends the wanted ones again that have not changed.
+ * Returns the tints to send, each with its art meshes, so that VTube Studio gets from `sent` to `wanted`. `forced`
+ * includes unchanged tints.
  */
 export function tintChanges(
   wanted: ReadonlyMap<string, Tint>,
@@ -111,10 +120,10 @@ export function tintRequest({ r, g, b, a, mix }: Tint, nameExact: readonly strin
   }
 }
 
-/** White shows the model's own colours. With a mix of 1 it would still shut the scene's lighting out. */
+/** White shows the model's own colours. `mix` must be 0, since 1 would switch off the scene's lighting. */
 export const noTint: Tint = { r: 255, g: 255, b: 255, a: 255, mix: 0 }
 
-/** Unlike any colour that can be wanted. */
+/** Marks art meshes whose colour is unknown. Differs from every tint that can be wanted. */
 export const unknownTint: Tint = { r: -1, g: -1, b: -1, a: -1, mix: 0 }
 
 function artMeshesOf({ target }: StyleGroup, model: StyledModel): string[] {

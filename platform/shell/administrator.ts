@@ -1,13 +1,13 @@
 import path from 'node:path'
 import { delay } from '../../shared/async/time-limit.ts'
 import { windowsFolder } from '../environment.ts'
-import { holderOf, holdName } from '../held-names.ts'
 import { loadKoffi } from '../koffi.ts'
+import { acquireNameLock, isNameLocked } from '../name-lock.ts'
 import { startDetached } from '../processes.ts'
 import { writeShortcut } from '../windows-shortcut.ts'
 import { lockName } from './instance-lock.ts'
 
-/** True when this program was started as administrator, and other programs of its user are not. */
+/** True when this program was started as administrator, while other programs of the user were not. */
 export function runsAsAdministrator(): boolean {
   if (process.platform !== 'win32') return false
   const library = loadKoffi().load('advapi32.dll')
@@ -26,28 +26,30 @@ export function runsAsAdministrator(): boolean {
 }
 
 /**
- * Has the user's desktop, which is no administrator, start the launcher of this user-data folder with these arguments.
- * True when one runs then. The new one may come back with the rights all the same: to it this gives false at once, and so
- * it does when a launcher runs already. Else each start would bring the next, with a question of Windows every time.
+ * Starts the launcher again through the user's desktop, which has no administrator rights. True when a launcher runs
+ * then. False at once when one already runs, or when the new one has the rights again: otherwise each start would cause
+ * the next, with a question from Windows every time.
  */
 export async function startAsUser(folder: string, items: readonly string[]): Promise<boolean> {
   const name = lockName(folder)
-  const attempt = (await holderOf(name)) === null ? await holdName(`${name}-as-user`) : null
-  if (!attempt) return false
+  const attemptLock = (await isNameLocked(name)) ? null : await acquireNameLock(`${name}-as-user`)
+  if (!attemptLock) return false
   try {
-    const place = { folder: path.dirname(process.execPath), hasWindow: true }
-    // The desktop passes no arguments on, but opens shortcuts that hold some. It may do so late, so this one stays
+    const startOptions = { folder: path.dirname(process.execPath), hasWindow: true }
+    // The desktop passes no arguments on, but opens shortcuts that have some. It may do so late, so the shortcut isn't
+    // deleted
     const shortcut = path.join(folder, 'start.lnk')
-    if (items.length > 0) writeShortcut(shortcut, { program: process.execPath, items, isMinimised: false, ...place })
+    if (items.length > 0)
+      writeShortcut(shortcut, { program: process.execPath, items, isMinimised: false, ...startOptions })
     const start = items.length > 0 ? shortcut : process.execPath
-    await startDetached(path.join(windowsFolder(), 'explorer.exe'), [start], place)
+    await startDetached(path.join(windowsFolder(), 'explorer.exe'), [start], startOptions)
     const deadline = Date.now() + 10_000
-    while ((await holderOf(name)) === null) {
+    while (!(await isNameLocked(name))) {
       if (Date.now() > deadline) return false
       await delay(100)
     }
     return true
   } finally {
-    await attempt.release()
+    await attemptLock.release()
   }
 }

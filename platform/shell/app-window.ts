@@ -2,15 +2,16 @@ import { stat } from 'node:fs/promises'
 import type { Protocol } from 'devtools-protocol'
 import { delay, withTimeLimit } from '../../shared/async/time-limit.ts'
 import { errorText } from '../../shared/results.ts'
-import { type Browser, opensOutOfSight, runsHeadless } from './browser.ts'
+import { isTooLargeToShow } from '../image-size.ts'
+import { type Browser, opensOffScreen, runsHeadless } from './browser.ts'
 import { pageOrigin } from './browser-settings.ts'
-import { errorIn, evaluate, plainValue } from './evaluation.ts'
+import { errorIn, evaluate, isAnswering, plainValue } from './evaluation.ts'
 import { click, dropFiles, press, type } from './input.ts'
 import { PageChannel } from './page-channel.ts'
-import { PagePulse } from './page-pulse.ts'
+import { PageHealthCheck } from './page-health-check.ts'
 import { answerPageRequests } from './page-requests.ts'
 import { preparePage } from './prepare-page.ts'
-import { SharedPictures } from './shared-pictures.ts'
+import { SharedImages } from './shared-images.ts'
 import type { SystemWindow } from './system-window.ts'
 import type { ShellWindow, WindowOptions } from './types.ts'
 
@@ -20,7 +21,7 @@ type Moment = 'first-paint' | 'loaded' | 'closed'
 export class AppWindow implements ShellWindow {
   destroyed = false
   isLost = false
-  /** Fails when the browser does not know how to show the launcher's page. */
+  /** Rejects when the browser can't be prepared for the launcher's page. */
   readonly prepared: Promise<unknown>
   readonly #browser: Browser
   readonly #system: SystemWindow
@@ -28,16 +29,16 @@ export class AppWindow implements ShellWindow {
   readonly #log: (text: string) => void
   readonly #address: string
   readonly #channel: PageChannel
-  readonly #pictures = new SharedPictures()
-  readonly #pulse: PagePulse
+  readonly #images = new SharedImages()
+  readonly #healthCheck: PageHealthCheck
   readonly #moments: Readonly<Record<Moment, PromiseWithResolvers<void>>> = {
     'first-paint': Promise.withResolvers(),
     loaded: Promise.withResolvers(),
     closed: Promise.withResolvers(),
   }
   readonly #placed: Promise<void>
-  #isOutOfSight = opensOutOfSight
-  #lastRescue = 0
+  #isOutOfSight = opensOffScreen
+  #lastReload = 0
 
   constructor(browser: Browser, system: SystemWindow, options: WindowOptions, log: (text: string) => void) {
     this.#browser = browser
@@ -47,8 +48,8 @@ export class AppWindow implements ShellWindow {
     this.#address = new URL(options.page, `${pageOrigin}/`).href
     this.prepared = preparePage(browser.page)
     this.#channel = new PageChannel(browser.page, browser.pageId, this.prepared, options)
-    this.#pulse = new PagePulse(browser, log)
-    this.#follow()
+    this.#healthCheck = new PageHealthCheck(browser, log)
+    this.#listen()
     answerPageRequests(browser.page, {
       prepared: this.prepared.catch(() => {}),
       topFrame: browser.pageId,
@@ -57,11 +58,13 @@ export class AppWindow implements ShellWindow {
       icon: options.icon,
       contentPolicy: options.contentPolicy,
       channel: this.#channel,
-      pictures: this.#pictures,
+      images: this.#images,
     })
-    browser.page.tell('Emulation.setDefaultBackgroundColorOverride', { color: colorOf(options.backgroundColor) })
+    browser.page.sendAndForget('Emulation.setDefaultBackgroundColorOverride', {
+      color: colorOf(options.backgroundColor),
+    })
     this.#load()
-    this.#placed = this.#place().catch(() => {})
+    this.#placed = this.#setSizeAndPosition().catch(() => {})
   }
 
   on(event: Moment, listener: () => void): void {
@@ -78,22 +81,22 @@ export class AppWindow implements ShellWindow {
     if (bounds.windowState === 'minimized') await this.#setBounds({ windowState: 'normal' })
     if (this.#isOutOfSight) {
       this.#isOutOfSight = false
-      await this.#place()
+      await this.#setSizeAndPosition()
     }
     await this.#browser.page.send('Page.bringToFront')
   }
 
   async focus(): Promise<void> {
-    await this.#system.bringForward()
+    await this.#system.bringToFront()
     await this.#browser.page.send('Page.bringToFront')
   }
 
   async focusContent(): Promise<void> {
     await this.#browser.page.send('Page.bringToFront')
-    this.#browser.page.tell('Runtime.evaluate', { expression: 'window.focus()', userGesture: true })
+    this.#browser.page.sendAndForget('Runtime.evaluate', { expression: 'window.focus()', userGesture: true })
   }
 
-  /** A page that does not answer has no focus worth the name. */
+  /** True when the page has the focus. False when it doesn't answer within a second. */
   async isFocused(): Promise<boolean> {
     const answer = this.evaluate('document.hasFocus()')
     return withTimeLimit(answer, { milliseconds: 1000, error: () => new Error('The page is busy') }).then(
@@ -110,29 +113,35 @@ export class AppWindow implements ShellWindow {
     return this.#system.setFlashing(flashing)
   }
 
-  async hurry(): Promise<void> {
-    await this.#moments.loaded.promise
-    await this.#pulse.hurry()
+  watchForHangs(): void {
+    this.#healthCheck.start()
+  }
+
+  endIfHanging(): Promise<void> {
+    return this.#healthCheck.endIfHanging()
   }
 
   async close(): Promise<void> {
     const closed = this.#moments.closed.promise.then(() => true)
-    // A page that is just being loaded can lose the request
-    for (let tries = 1; tries <= 5; tries++) {
-      this.#browser.page.tell('Page.close')
+    // A page that answers may have megabytes to save before it closes
+    const maxTries = (await isAnswering(this.#browser.page, 2000)) ? 30 : 3
+    // A page that is still loading can miss the request
+    for (let tries = 1; tries <= maxTries; tries++) {
+      this.#browser.page.sendAndForget('Page.close')
       if (await Promise.race([closed, delay(1000)])) return
     }
     this.#log('The page hangs; closing the window without it')
     await this.#browser.end()
   }
 
-  pictureAddress(path: string): string {
-    return this.#pictures.addressOf(path)
+  imageAddress(path: string): string {
+    return this.#images.addressOf(path)
   }
 
-  /** The page gets a reference to the file; nothing of its content passes through this process. */
+  /** Returns an address under which the page can open a file. The file's content doesn't pass through this process. */
   async shareFile(path: string): Promise<string> {
     if (!(await stat(path)).isFile()) throw new Error(`Not a file: ${path}`)
+    if (await isTooLargeToShow(path)) throw new Error(`The picture has too many pixels: ${path}`)
     const { page } = this.#browser
     const { result } = await page.send('Runtime.evaluate', {
       expression: `Object.assign(document.createElement('input'), { type: 'file' })`,
@@ -144,7 +153,7 @@ export class AppWindow implements ShellWindow {
       functionDeclaration: 'function () { return URL.createObjectURL(this.files[0]) }',
       returnByValue: true,
     })
-    page.tell('Runtime.releaseObject', { objectId })
+    page.sendAndForget('Runtime.releaseObject', { objectId })
     return plainValue(shared)
   }
 
@@ -156,7 +165,7 @@ export class AppWindow implements ShellWindow {
     const { objectId } = result
     if (!objectId) return ''
     const { path } = await page.send('DOM.getFileInfo', { objectId })
-    page.tell('Runtime.releaseObject', { objectId })
+    page.sendAndForget('Runtime.releaseObject', { objectId })
     return path
   }
 
@@ -192,17 +201,17 @@ export class AppWindow implements ShellWindow {
   async #load(): Promise<void> {
     const navigation = this.#browser.page.send('Page.navigate', { url: this.#address })
     const { errorText } = await navigation.catch(() => ({ errorText: undefined }))
-    if (errorText) await this.#rescue(`The page did not load (${errorText})`)
+    if (errorText) await this.#reloadAfterFailure(`The page did not load (${errorText})`)
   }
 
-  #follow(): void {
+  #listen(): void {
     const { page, pageId, pageClosed } = this.#browser
     let loaderId = ''
     page.on('Page.frameNavigated', ({ frame }) => {
       if (frame.id !== pageId) return
       const isOurs = new URL(frame.url).origin === pageOrigin
-      // a file dropped on the window, for one, is opened without asking `answerPageRequests`
-      if (loaderId && !isOurs) this.#rescue('The window left its page')
+      // For example, a file dropped on the window is opened without asking `answerPageRequests`
+      if (loaderId && !isOurs) this.#reloadAfterFailure('The window left its page')
       if (!isOurs) return
       loaderId = frame.loaderId
     })
@@ -210,16 +219,19 @@ export class AppWindow implements ShellWindow {
       if (event.loaderId !== loaderId) return
       if (event.name === 'firstPaint') this.#moments['first-paint'].resolve()
       if (event.name !== 'load') return
-      // A mouse has a button for going back. Any earlier, the browser may still add this page to the history.
-      page.tell('Page.resetNavigationHistory')
-      page.tell('Runtime.evaluate', { expression: `document.title ||= ${JSON.stringify(this.#options.title)}` })
+      // Clear the history, since some mice have a button for going back. Before `load`, the browser may still add this
+      // page to it.
+      page.sendAndForget('Page.resetNavigationHistory')
+      page.sendAndForget('Runtime.evaluate', {
+        expression: `document.title ||= ${JSON.stringify(this.#options.title)}`,
+      })
       this.#moments.loaded.resolve()
     })
-    page.on('Inspector.targetCrashed', () => this.#rescue('The page crashed'))
+    page.on('Inspector.targetCrashed', () => this.#reloadAfterFailure('The page crashed'))
     page.on('Runtime.exceptionThrown', ({ exceptionDetails }) => this.#log(`Page: ${errorIn(exceptionDetails)}`))
     page.on('Page.javascriptDialogOpening', ({ type }) => {
-      // nobody can answer a question that is never seen
-      if (runsHeadless()) page.tell('Page.handleJavaScriptDialog', { accept: type === 'beforeunload' })
+      // Nobody can see or answer a dialog of a headless browser
+      if (runsHeadless()) page.sendAndForget('Page.handleJavaScriptDialog', { accept: type === 'beforeunload' })
     })
     pageClosed.then(end => {
       this.destroyed = true
@@ -230,22 +242,26 @@ export class AppWindow implements ShellWindow {
     })
   }
 
-  /** A page that fails again and again must not keep the computer busy. */
-  async #rescue(reason: string): Promise<void> {
+  /**
+   * Loads the page again after a failure. Waits a second if failures are frequent, so that they don't keep the computer
+   * busy.
+   */
+  async #reloadAfterFailure(reason: string): Promise<void> {
     this.#log(`${reason}; loading it again`)
+    this.#healthCheck.stop()
     this.#channel.leave()
-    const isFrequent = Date.now() - this.#lastRescue < 2000
-    this.#lastRescue = Date.now()
+    const isFrequent = Date.now() - this.#lastReload < 2000
+    this.#lastReload = Date.now()
     if (isFrequent) await delay(1000)
     this.#load()
   }
 
-  /** Gives the window its size, in the middle of the screen. */
-  async #place(): Promise<void> {
-    // earlier browsers do not know their screens
+  /** Sets the window's size and centres it on the screen. */
+  async #setSizeAndPosition(): Promise<void> {
+    // older browsers can't list the screens
     const known = await this.#browser.page.send('Emulation.getScreenInfos').catch(() => null)
     const screen = known?.screenInfos.find(info => info.isPrimary) ?? known?.screenInfos[0]
-    const { left, top, width, height } = placeOnScreen(this.#options, screen)
+    const { left, top, width, height } = centredBounds(this.#options, screen)
     await this.#setBounds(this.#isOutOfSight ? { width, height } : { left, top, width, height })
     await this.#system
       .presentAsLauncher()
@@ -267,7 +283,7 @@ interface Size {
   readonly height: number
 }
 
-function placeOnScreen({ width, height }: Size, screen: Protocol.Emulation.ScreenInfo | undefined) {
+function centredBounds({ width, height }: Size, screen: Protocol.Emulation.ScreenInfo | undefined) {
   if (!screen) return { left: 40, top: 40, width, height }
   if (runsHeadless()) return { left: 0, top: 0, width, height }
   const fitting = { width: Math.min(width, screen.availWidth), height: Math.min(height, screen.availHeight) }
@@ -278,7 +294,7 @@ function placeOnScreen({ width, height }: Size, screen: Protocol.Emulation.Scree
   }
 }
 
-/** `#0F172A` */
+/** Converts a colour such as `#0F172A`. */
 function colorOf(text: string): Protocol.DOM.RGBA {
   const value = Number.parseInt(text.slice(1), 16)
   return { r: value >> 16, g: (value >> 8) & 255, b: value & 255 }

@@ -2,17 +2,20 @@ import { type ChildProcess, spawn } from 'node:child_process'
 import type { Readable, Writable } from 'node:stream'
 import { withTimeLimit } from '../../shared/async/time-limit.ts'
 import type { Browser } from './browser.ts'
-import { browserTroubles } from './find-browser.ts'
+import { browserProblems } from './find-browser.ts'
 import { ProtocolPipe } from './protocol.ts'
 import { nameFirstWindow } from './windows-taskbar.ts'
 
-/** Code 0: it has left its work to another process, which knows nothing of us. */
+/**
+ * Thrown when the browser ends before its first page appears. Exit code 0: it has left the start to another process,
+ * which we can't control.
+ */
 export class BrowserEnded extends Error {
   readonly exitCode: number | null
   readonly reason: string
 
   constructor(exitCode: number | null, reason: string) {
-    super(browserTroubles.endsAtOnce)
+    super(browserProblems.endsAtOnce)
     this.exitCode = exitCode
     this.reason = reason
   }
@@ -21,22 +24,22 @@ export class BrowserEnded extends Error {
 export interface BrowserStart {
   readonly flags: readonly string[]
   readonly env: NodeJS.ProcessEnv
-  /** Milliseconds until its first page must be there. */
-  readonly patience: number
+  /** Milliseconds within which the browser's first page must appear. */
+  readonly timeoutMs: number
 }
 
-export async function startBrowserProcess(program: string, { flags, env, patience }: BrowserStart): Promise<Browser> {
+export async function startBrowserProcess(program: string, { flags, env, timeoutMs }: BrowserStart): Promise<Browser> {
   const child = spawn(program, flags, { env, stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] })
   const ended = endOf(child)
   if (process.platform === 'win32') nameFirstWindow(child.pid ?? 0).catch(() => {})
   const pipe = new ProtocolPipe(child.stdio[3] as Writable, child.stdio[4] as Readable)
-  // Out of reach the browser would run on alone.
+  // Without the pipe we can't control the browser any more, so end it.
   pipe.closed.then(() => endWithin(1500))
 
   const attached = Promise.race([attachFirstPage(pipe), ended.then(error => Promise.reject(error))])
   const { sessionId, targetId } = await withTimeLimit(attached, {
-    milliseconds: patience,
-    error: () => new Error(browserTroubles.disobedient),
+    milliseconds: timeoutMs,
+    error: () => new Error(browserProblems.disobedient),
     end: () => child.kill('SIGKILL'),
   })
   const page = pipe.session(sessionId)
@@ -50,11 +53,11 @@ export async function startBrowserProcess(program: string, { flags, env, patienc
     session,
     page,
     pageId: targetId,
-    // A browser that ends in peace, as with a session of Windows, may not come to tell of its page any more.
+    // A browser that exits normally, as when the Windows session ends, may not report that its page was closed.
     pageClosed: Promise.race([detached, ended.then(({ exitCode }) => (exitCode === 0 ? 'closed' : 'lost'))]),
     sessionOf: id => pipe.session(id),
     async end() {
-      session.tell('Browser.close')
+      session.sendAndForget('Browser.close')
       await endWithin(3000)
     },
   }
@@ -73,20 +76,23 @@ function endOf(child: ChildProcess): Promise<BrowserEnded> {
   })
 }
 
-/** The first page is the one window. Others are pop-ups that found a way past the guard inside the page. */
+/**
+ * Attaches to the browser's first page, which is its one window. Later pages are pop-ups that escaped the script inside
+ * the page, and are closed.
+ */
 function attachFirstPage(pipe: ProtocolPipe): Promise<{ sessionId: string; targetId: string }> {
   const browser = pipe.session()
   let isFirst = true
   const attached = new Promise<{ sessionId: string; targetId: string }>(resolve => {
     browser.on('Target.attachedToTarget', ({ sessionId, targetInfo: { type, targetId, url } }) => {
       // a paused pop-up would freeze the page that opened it
-      pipe.session(sessionId).tell('Runtime.runIfWaitingForDebugger')
+      pipe.session(sessionId).sendAndForget('Runtime.runIfWaitingForDebugger')
       if (type !== 'page' || url.startsWith('devtools:')) return
       if (isFirst) resolve({ sessionId, targetId })
-      else browser.tell('Target.closeTarget', { targetId })
+      else browser.sendAndForget('Target.closeTarget', { targetId })
       isFirst = false
     })
   })
-  browser.tell('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true })
+  browser.sendAndForget('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true })
   return attached
 }

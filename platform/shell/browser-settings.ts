@@ -1,21 +1,21 @@
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 
-/** The page's own origin. The name can never resolve: only the main process answers for it. */
+/** Origin of the launcher's page. Its domain can never resolve: only the main process answers requests to it. */
 export const pageOrigin = 'https://launcher.invalid'
 
-/** The launcher's own page, or a foreign site that it shows. */
+/** `launcher`: shows the launcher's own page. `site`: shows a foreign website. */
 export type BrowserPurpose = 'launcher' | 'site'
 
 /**
- * Flags that make a quiet application window of a browser. Together they must stay longer than 1,024 characters: Windows
- * would otherwise start this browser again, without us, after its own updates and restarts.
+ * Returns flags that make the browser show a plain application window. Together they must be longer than 1,024
+ * characters: otherwise Windows restarts the browser by itself after updates, out of our control.
  */
 export function browserFlags(folder: string, purpose: BrowserPurpose): string[] {
   const isLauncher = purpose === 'launcher'
   return [
     `--user-data-dir=${folder}`,
-    '--profile-directory=Default', // whatever was last
+    '--profile-directory=Default', // use this profile even if another one was used last
     '--remote-debugging-pipe',
     ...startFlags,
     ...quietFlags,
@@ -23,95 +23,105 @@ export function browserFlags(folder: string, purpose: BrowserPurpose): string[] 
     ...(isLauncher ? launcherFlags : []),
     `--disable-features=${[...unwantedFeatures, ...(isLauncher ? [occlusion] : [])].join(',')}`,
     `--disk-cache-size=${64 * 1024 * 1024}`,
-    '--site-per-process', // foreign frames apart
-    '--class=launcher', // name for X11
+    '--site-per-process', // run foreign frames in processes of their own
+    '--class=launcher', // class of the window on X11
     ...(process.env.LAUNCHER_BROWSER_FLAGS?.split(' ') ?? []),
   ]
 }
 
-/** Without these the browser goes on as another process that has no pipe to us, or asks its user something first. */
+/**
+ * Without these flags the browser continues in another process, which has no pipe to the launcher, or asks the user a
+ * question first.
+ */
 const startFlags = [
-  '--edge-skip-compat-layer-relaunch', // Edge after installers
-  '--do-not-de-elevate', // started as administrator
-  '--no-first-run', // no welcome page
-  '--no-default-browser-check', // no such question
-  '--disable-search-engine-choice-screen', // nor this one
-  '--hide-crash-restore-bubble', // nor after crashes
-  '--noerrdialogs', // no error boxes
-  '--no-service-autorun', // no start by Windows
-  '--password-store=basic', // no keyring's question
+  '--edge-skip-compat-layer-relaunch', // don't let Edge restart itself after an installer
+  '--do-not-de-elevate', // don't restart without administrator rights
+  '--no-first-run', // show no welcome page
+  '--no-default-browser-check', // don't ask to become the default browser
+  '--disable-search-engine-choice-screen', // don't ask for a search engine
+  '--hide-crash-restore-bubble', // don't offer to restore pages after a crash
+  '--noerrdialogs', // show no error boxes
+  '--no-service-autorun', // don't let Windows start the browser
+  '--password-store=basic', // don't ask for the password of a keyring
 ]
 
 const quietFlags = [
-  '--disable-field-trial-config', // no random experiments
-  '--disable-default-apps', // no web store
-  '--disable-sync', // no account needed
-  '--allow-browser-signin=false', // nor offered
-  '--disable-extensions', // also forced ones
-  '--disable-component-extensions-with-background-pages', // built-in ones too
-  '--disable-background-networking', // traffic of ours
-  '--disable-component-update', // hundreds of megabytes
-  `--component-updater=url-source=${pageOrigin}/none`, // where that fails
-  '--disable-domain-reliability', // reports to Google
-  '--disable-client-side-phishing-detection', // downloads its model
-  '--no-pings', // links report nothing
-  '--disable-breakpad', // no crash reports
-  '--metrics-recording-only', // nor usage reports
-  '--disable-prompt-on-repost', // reload without questions
-  '--disable-hang-monitor', // we watch ourselves
+  '--disable-field-trial-config', // take part in no random experiments
+  '--disable-default-apps', // install no default apps, such as the web store
+  '--disable-sync', // don't sync with an account
+  '--allow-browser-signin=false', // don't offer to sign in
+  '--disable-extensions', // load no extensions, not even those that a policy forces
+  '--disable-component-extensions-with-background-pages', // load no built-in extensions either
+  '--disable-background-networking', // send no background requests
+  '--disable-component-update', // don't download components of hundreds of megabytes
+  `--component-updater=url-source=${pageOrigin}/none`, // the address leads nowhere, in case the flag above is ignored
+  '--disable-domain-reliability', // send no reports to Google
+  '--disable-client-side-phishing-detection', // don't download the model that detects phishing
+  '--no-pings', // don't report clicks on links
+  '--disable-breakpad', // send no crash reports
+  '--metrics-recording-only', // send no usage reports
+  '--disable-prompt-on-repost', // reload forms without asking
+  '--disable-hang-monitor', // the launcher itself detects pages that hang
 ]
 
-/** Graphics drivers are the commonest reason for a window that stays black. */
+/** Renders without the graphics card: its drivers are the most common reason for a window that stays black. */
 const noGpuFlags = ['--disable-gpu', '--disable-gpu-compositing', '--disable-gpu-rasterization']
 
-/** A site gets none of these: out of sight it shall rest, and play no sound that nobody asked for. */
+/** Only for the launcher's own page. A foreign site should rest while it is out of sight, and play no sound unasked. */
 const launcherFlags = [
   // The browser compiles every message to the page as a script. Its cache would keep the texts, and a panel that stays
   // open for days would run out of memory.
   '--js-flags=--no-compilation-cache',
-  // The page polls while a game or the live scene covers it; browsers would slow it down to a beat a minute.
+  // The page must go on polling while a game or VTube Studio covers it. Browsers would slow its timers down to one call
+  // a minute.
   '--disable-background-timer-throttling',
   '--disable-backgrounding-occluded-windows',
   '--disable-renderer-backgrounding',
-  '--autoplay-policy=no-user-gesture-required', // music by plan
+  '--autoplay-policy=no-user-gesture-required', // workflows play music without a click
 ]
 
-/** How Windows' browsers notice that a window cannot be seen. */
+/** Feature by which browsers notice on Windows that a window is covered. */
 const occlusion = 'CalculateNativeWinOcclusion'
 
 const unwantedFeatures = [
-  'msRelaunchNoCompatLayer', // as `startFlags`, older Edge
-  'AutoDeElevate', // the same, Chrome
-  // In a new folder each of these asks Windows to confirm the user: that counts as a wrong password, and ten lock the
-  // account.
+  'msRelaunchNoCompatLayer', // restarts older versions of Edge after an installer
+  'AutoDeElevate', // restarts Chrome without administrator rights
+  // In a new profile, each of these two asks Windows to confirm the user's password. That counts as a wrong password,
+  // and ten of them lock the account.
   'AutofillAiWalletPrivatePasses',
   'AutofillAmbientAutofill',
-  'msForceBrowserSignIn', // Windows account greeting
-  'msImplicitSignin', // the same, silently
-  'msEdgeSidebarV2', // no side bar
-  'SpareRendererForSitePerProcess', // none kept ready
-  'DestroyProfileOnBrowserClose', // crashes at close
-  'Translate', // no such bar
-  'GlobalMediaControls', // no media button
-  'MediaRouter', // no firewall question
-  'DialMediaRouteProvider', // the same
-  'OptimizationHints', // downloads
-  'OptimizationGuideModelDownloading', // larger downloads
-  'AutofillServerCommunication', // forms stay here
-  'NetworkTimeServiceQuerying', // needless traffic
-  'HttpsUpgrades', // local http sites
-  'HttpsFirstBalancedModeAutoEnable', // the same
+  'msForceBrowserSignIn', // greets the user with their Windows account
+  'msImplicitSignin', // signs the user in silently
+  'msEdgeSidebarV2', // shows a side bar
+  'SpareRendererForSitePerProcess', // keeps a spare process ready
+  'DestroyProfileOnBrowserClose', // crashes when the browser closes
+  'Translate', // offers translations
+  'GlobalMediaControls', // shows a media button
+  'MediaRouter', // makes the Windows firewall ask the user
+  'DialMediaRouteProvider', // makes the Windows firewall ask the user
+  'OptimizationHints', // downloads data
+  'OptimizationGuideModelDownloading', // downloads large models
+  'AutofillServerCommunication', // sends data about forms to a server
+  'NetworkTimeServiceQuerying', // asks a server for the time
+  'HttpsUpgrades', // changes the addresses of local HTTP sites
+  'HttpsFirstBalancedModeAutoEnable', // warns of local HTTP sites
 ]
 
-/** The browser reads these before its first start; afterwards the file is its own. */
+/** Writes the settings with which a new profile starts. Once the browser has started, the file belongs to it. */
 export function writeFirstPreferences(folder: string): void {
   const file = path.join(folder, 'Default', 'Preferences')
-  if (existsSync(file)) return
   mkdirSync(path.dirname(file), { recursive: true })
-  writeFileSync(file, JSON.stringify(firstPreferences))
+  try {
+    writeFileSync(file, JSON.stringify(firstPreferences), { flag: 'wx' })
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
+  }
 }
 
-/** Without this permission every request of the page to a program on this computer hangs behind a question. */
+/**
+ * Without this permission, the page's requests to programs on this computer wait until the user has answered a
+ * question.
+ */
 const allowedForPage = { [`${pageOrigin}:443,*`]: { setting: 1 } }
 
 const firstPreferences = {

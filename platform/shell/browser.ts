@@ -9,9 +9,11 @@ import { findBrowsers } from './find-browser.ts'
 import type { ProtocolSession } from './protocol.ts'
 
 export interface BrowserOptions {
-  /** For what the browser keeps; no other one may use it. */
+  /** Folder for the browser's profile. No other browser may use it. */
   readonly folder: string
-  /** The browser whose page shows the site that this one is for; null for the launcher's own page. */
+  /**
+   * Browser of the launcher's page, when this one is to show a website on that page. Null for the launcher's own page.
+   */
   readonly launcher: Browser | null
   readonly log: (text: string) => void
 }
@@ -25,7 +27,7 @@ export interface Browser {
   readonly pageId: string
   /** `lost`: the browser has crashed, or another program has ended it. */
   readonly pageClosed: Promise<'closed' | 'lost'>
-  /** For a part of the page that the browser runs apart, such as a foreign frame. */
+  /** Returns the session of a part that has a process of its own, such as a foreign frame. */
   sessionOf(id: string): ProtocolSession
   end(): Promise<void>
 }
@@ -36,98 +38,112 @@ export function runsHeadless(environment: NodeJS.ProcessEnv = process.env): bool
   return process.platform === 'linux' && !environment.DISPLAY && !environment.WAYLAND_DISPLAY
 }
 
-/** Where one browser does not show the launcher, the next one may. A site is shown by the one that shows the launcher. */
+/**
+ * Starts the first installed browser that can show the launcher. A website is shown by the same browser as the
+ * launcher.
+ */
 export async function startBrowser(options: BrowserOptions): Promise<Browser> {
   const programs = options.launcher ? [options.launcher.program] : findBrowsers()
   for (const program of programs.slice(0, -1)) {
     const browser = await startProgram(program, options, 20_000).catch(() => null)
     if (browser) return browser
   }
-  // A first start reads much from the disk, and a guard may look into all of it.
+  // A first start reads much from the disk, and a virus scanner may check all of it.
   return startProgram(programs.at(-1) ?? '', options, 60_000)
 }
 
-/** Each start can cost the user something, so there is a further one only where it differs from those before. */
+/**
+ * Starts one browser. Tries again only when the next start can have another result, since each start can disturb the
+ * user.
+ */
 async function startProgram(
   program: string,
   { folder, launcher, log }: BrowserOptions,
-  patience: number,
+  timeoutMs: number,
 ): Promise<Browser> {
-  // browsers do not read each other's files
+  // browsers can't read each other's profiles
   const ownFolder = path.join(folder, path.parse(program).name)
   writeFirstPreferences(ownFolder)
-  // The launcher's page comes only when it is asked for once more. Its address is named all the same: the browser then
-  // starts the right process for it at once, and not a second one after that of an empty page.
-  const usual = launcher
+  // The launcher's page loads only when its address is requested again. The flags name the address nevertheless, so
+  // that the browser starts the right process for it at once, instead of a second one after that of an empty page.
+  const defaultFlags = launcher
     ? [...browserFlags(ownFolder, 'site'), ...windowFlags(emptyPage)]
     : [...browserFlags(ownFolder, 'launcher'), ...windowFlags(`${pageOrigin}/`)]
-  const start = async (...more: string[]) => {
+  const start = async (...extraFlags: string[]) => {
     try {
-      const flags = [...usual, ...more]
-      return await startBrowserProcess(program, { flags, env: environmentFor(ownFolder), patience })
+      const flags = [...defaultFlags, ...extraFlags]
+      return await startBrowserProcess(program, { flags, env: environmentFor(ownFolder), timeoutMs })
     } catch (error) {
       log(`${program}: ${error instanceof BrowserEnded ? error.reason : errorText(error)}`)
       throw error
     }
   }
-  const asUsual = process.getuid?.() === 0 ? withoutSandbox : []
-  const startInTurn = async ([flags = [], ...later]: readonly (readonly string[])[]): Promise<Browser> => {
+  const sandboxFlags = process.getuid?.() === 0 ? withoutSandbox : []
+  const tryInTurn = async ([flags = [], ...laterFlags]: readonly (readonly string[])[]): Promise<Browser> => {
     try {
       return await start(...flags)
     } catch (error) {
-      if (!(error instanceof BrowserEnded) || later.length === 0) throw error
-      const hasMovedOn = error.exitCode === 0 || error.exitCode === folderInUse
-      // Foreign pages run here too, so the sandbox goes only where the browser cannot start with it.
-      if (!hasMovedOn) return start(...withoutSandbox, '--disable-gpu-sandbox')
+      if (!(error instanceof BrowserEnded) || laterFlags.length === 0) throw error
+      const hasHandedOver = error.exitCode === 0 || error.exitCode === folderInUse
+      // Foreign pages run in this browser too, so turn the sandbox off only when the browser can't start with it.
+      if (!hasHandedOver) return start(...withoutSandbox, '--disable-gpu-sandbox')
       await untilFree(ownFolder)
-      return startInTurn(later)
+      return tryInTurn(laterFlags)
     }
   }
-  // The last flag brings a bar over the page, which is better than no window.
-  return startInTurn([asUsual, asUsual, [...asUsual, '--enable-automation']])
+  // The last flag shows a bar above the page, which is better than no window.
+  return tryInTurn([sandboxFlags, sandboxFlags, [...sandboxFlags, '--enable-automation']])
 }
 
-/** The second flag hides the bar that warns of the first. */
+/** `--test-type` hides the bar that warns of `--no-sandbox`. */
 const withoutSandbox = ['--no-sandbox', '--test-type']
 
-/** Windows has browsers start themselves anew, out of our reach, when this variable comes from an installer. */
+/**
+ * Removes a variable that installers leave behind: with it, Windows makes the browser restart itself, out of our
+ * control.
+ */
 function environmentFor(folder: string): NodeJS.ProcessEnv {
   return { ...environmentWithout('__COMPAT_LAYER'), BREAKPAD_DUMP_LOCATION: path.join(folder, 'Crash Reports') }
 }
 
-/** Windows leaves a window where it is asked to be, so that one can wait there until it has something to show. */
-export const opensOutOfSight = process.platform === 'win32'
+/** Only Windows leaves a window where it is placed, so that it can wait off-screen until it has something to show. */
+export const opensOffScreen = process.platform === 'win32'
 
-/** What the browser of a site shows at first: as dark as the launcher's window, since white would flash before the site. */
+/**
+ * First page of a website's browser. It is as dark as the launcher's window, since white would flash before the site
+ * appears.
+ */
 export const emptyPage = 'data:text/html,%3Ctitle%3ELauncher%3C/title%3E%3Cbody%20bgcolor=%230F172A%3E'
 
 function windowFlags(address: string): string[] {
   const page = `--app=${address}`
   if (runsHeadless()) return ['--headless=new', page]
-  return opensOutOfSight ? ['--window-position=-10000,0', page] : [page]
+  return opensOffScreen ? ['--window-position=-10000,0', page] : [page]
 }
 
-/** How a browser leaves when another one, which is not listening any more, still has its folder. */
+/** Exit code of a browser whose folder is still used by another one that no longer reacts. */
 const folderInUse = 21
 
-/** Long enough for a browser that starts itself anew to come to its folder. */
+/** A browser that restarts itself uses its folder again within this time. */
 const quietMs = 1000
 
 /**
- * A browser that is still ending may take the start over and end all the same; the newcomer then leaves with code 0. After
- * an update of its own a browser does so, too, and starts anew out of our reach: it takes the folder a moment later, finds
- * that nobody drives it, and ends.
+ * Waits until no browser uses the folder. A browser that is closing may accept a new start and close nevertheless; the
+ * new one then exits with code 0. The same happens after a browser's own update: it restarts out of our control, uses
+ * the folder again a moment later, and exits because nobody controls it.
  */
 async function untilFree(folder: string): Promise<void> {
   const locks = ['lockfile', 'SingletonLock'].map(name => path.join(folder, name))
   const deadline = Date.now() + 10_000
   for (let freeSince = Date.now(); Date.now() < Math.min(freeSince + quietMs, deadline); await delay(100)) {
-    if (locks.some(isThere)) freeSince = Date.now()
+    if (locks.some(exists)) freeSince = Date.now()
   }
 }
 
-/** Windows refuses a look at a file that is just being removed. */
-function isThere(file: string): boolean {
+/**
+ * True when a lock file exists, and also when Windows denies access, as it does for a file that is just being removed.
+ */
+function exists(file: string): boolean {
   try {
     return lstatSync(file, { throwIfNoEntry: false }) !== undefined
   } catch {

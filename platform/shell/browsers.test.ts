@@ -3,7 +3,7 @@ import os from 'node:os'
 import path from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { browserTroubles, findBrowsers } from './find-browser.ts'
+import { browserProblems, findBrowsers } from './find-browser.ts'
 import { openShell, type Shell, type WindowOptions } from './index.ts'
 
 const stillEnding = (exitCode: number) => `
@@ -14,7 +14,10 @@ const stillEnding = (exitCode: number) => `
     fi
     [ -L "$folder/SingletonLock" ] && exit ${exitCode}`
 
-/** The new one finds nobody who drives it, but only after it has come to its folder. */
+/**
+ * Updates itself and restarts. The restarted browser exits because nobody controls it, but only after it has used its
+ * folder.
+ */
 const startsAnew = `
     folder=\${1#--user-data-dir=}
     if mkdir "$folder/updated"; then
@@ -24,7 +27,7 @@ const startsAnew = `
     sleep 0.5
     [ -L "$folder/SingletonLock" ] && exit 0`
 
-/** Browsers of other computers: each treats a start as its kind does there, and goes on as the one of this computer. */
+/** Stand-ins for browsers on other computers. Each starts as a browser of its kind does, and then runs the real one. */
 const kinds = {
   'starts itself anew after an installer': `
     env | grep -i ^__compat_layer= && exit 0
@@ -82,11 +85,11 @@ test.each<[(keyof typeof kinds)[], string, number]>([
   [['is killed when it has just begun'], 'a lost window', 1],
   [['has been updated'], shown, 2],
   [['leaves those who do not say that they drive it'], shown, 3],
-  [['always leaves at once'], browserTroubles.endsAtOnce, 3],
+  [['always leaves at once'], browserProblems.endsAtOnce, 3],
   [['always leaves at once', 'obeys'], shown, 4],
   [['starts only without its sandbox'], shown, 2],
   [['is forbidden to obey', 'obeys'], shown, 2],
-  [['is forbidden to obey'], browserTroubles.disobedient, 1],
+  [['is forbidden to obey'], browserProblems.disobedient, 1],
 ])('a browser that %s: %s after %i starts', async (browsers, outcome, count) => {
   const programs = browsers.map((kind, index) => standIn(`browser-${index}`, kinds[kind]))
   const starts = path.join(folder, 'starts')
@@ -103,7 +106,7 @@ test.each<[(keyof typeof kinds)[], string, number]>([
   })
   const outcomeOfStart = opening.catch(error => error.message)
   while (!statSync(starts, { throwIfNoEntry: false })?.size) await setImmediate()
-  // Whose successor waits is given up sooner
+  // A browser gets less time when another one can be tried
   if (browsers.includes('is forbidden to obey'))
     await vi.advanceTimersByTimeAsync(browsers.length > 1 ? 20_000 : 60_000)
   expect(await outcomeOfStart).toBe(outcome)

@@ -2,7 +2,7 @@ import { chmod, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { openShell, type Shell } from './index.ts'
+import { openShell, type Shell, showErrorBox } from './index.ts'
 
 let folder: string
 let shell: Shell
@@ -40,6 +40,14 @@ it.each([
   expect(await request('zenity')).toContain('--text=找到 <b> & "VTS"')
 })
 
+it('shows an error once at a time, and gives each box its own answer', async () => {
+  await tool('zenity', 'echo >> "$0.shown"; sleep 0.1')
+  const crash = () => showErrorBox('Startup failed', 'Reason')
+  const question = showErrorBox('Not saved', 'Reason', ['Discard', 'Try again'])
+  expect(await Promise.all([crash(), question, crash()])).toEqual([0, 1, 0])
+  expect(await readFile(path.join(folder, 'zenity.shown'), 'utf8')).toBe('\n\n')
+})
+
 it('gives chosen files, and nothing for a cancel or a missing tool', async () => {
   const filters = [{ name: 'Audio', extensions: ['mp3', 'wav'] }]
   const choice = { title: 'Choose', filters, several: true }
@@ -70,7 +78,7 @@ it('says which browser is missing when a window is wanted', async () => {
   await shell.close()
 })
 
-/** A tool that notes what it was asked and then runs the script. */
+/** Writes a desktop tool that records its arguments and then runs the script. */
 async function tool(name: string, script: string): Promise<void> {
   const file = path.join(folder, name)
   await writeFile(file, `#!/bin/sh\nfor word; do printf '%s\\0' "$word"; done > "$0.request"\n${script}\n`)

@@ -2,7 +2,7 @@ import type { Protocol } from 'devtools-protocol'
 import { withTimeLimit } from '../../shared/async/time-limit.ts'
 import type { ProtocolSession } from './protocol.ts'
 
-/** Runs an expression in a page, as from a click of the user, and gives its awaited value as plain data. */
+/** Runs an expression in a page as if the user had clicked, and returns its awaited value as plain data. */
 export async function evaluate(page: ProtocolSession, expression: string): Promise<unknown> {
   const evaluation = await page.send('Runtime.evaluate', {
     expression,
@@ -13,7 +13,7 @@ export async function evaluate(page: ProtocolSession, expression: string): Promi
   return plainValue(evaluation)
 }
 
-/** False for a page that hangs. One that answers with an error, as between two pages, does not. */
+/** False when the page hangs. An error also counts as an answer, since a page that is being replaced sends one. */
 export function isAnswering(page: ProtocolSession, milliseconds: number): Promise<boolean> {
   const answer = page.send('Runtime.evaluate', { expression: '0' }).catch(() => {})
   const error = () => new Error('The page hangs')

@@ -15,13 +15,16 @@ export { openOutside } from './open-outside.ts'
 export type * from './types.ts'
 
 export interface ShellOptions {
-  /** The browser keeps its profile in a folder inside. Hold the instance lock of this folder first. */
+  /** Folder that will contain the browser's profile. Acquire the instance lock of this folder first. */
   readonly userData: string
-  /** Hears of troubles that the shell got over. */
+  /** Called with problems that the shell has solved itself. */
   readonly log?: (text: string) => void
 }
 
-/** Starts the browser at once, so that it gets ready while the program prepares itself. Never fails: `openWindow` does. */
+/**
+ * Starts the browser at once, so that it gets ready while the program loads. Never throws: `openWindow` rejects
+ * instead.
+ */
 export function openShell({ userData, log = text => console.warn('[Shell]', text) }: ShellOptions): Shell {
   const starting = startBrowser({ folder: path.join(userData, 'browser'), launcher: null, log })
   starting.catch(() => {})
@@ -42,7 +45,8 @@ export function openShell({ userData, log = text => console.warn('[Shell]', text
         endViews()
       })
       await window.prepared.catch(async error => {
-        // One that has just ended is no failure of its own: the window tells of it, as it does at any later moment
+        // If the browser has just ended, the window reports that as it does at any later time, so it is no failure to
+        // open
         if (!(await Promise.race([browser.pageClosed, delay(1000)]))) throw error
       })
       return window

@@ -2,16 +2,16 @@ import type { ProtocolSession } from './protocol.ts'
 
 export async function click(page: ProtocolSession, x: number, y: number, times = 1): Promise<void> {
   await page.send('Input.dispatchMouseEvent', { type: 'mouseMoved', x, y })
-  // A busy machine must not make a double click slow
-  const timestamp = Date.now() / 1000
+  // Set the times of the clicks, so that a busy computer doesn't make a double click slow
+  const startedAt = Date.now() / 1000
   for (let clickCount = 1; clickCount <= times; clickCount += 1) {
-    const place = { x, y, button: 'left', clickCount, timestamp } as const
-    await page.send('Input.dispatchMouseEvent', { type: 'mousePressed', ...place })
-    await page.send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...place })
+    const mouseEvent = { x, y, button: 'left', clickCount, timestamp: startedAt + clickCount / 100 } as const
+    await page.send('Input.dispatchMouseEvent', { type: 'mousePressed', ...mouseEvent })
+    await page.send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...mouseEvent })
   }
 }
 
-/** Files from outside, dropped as by a hand. */
+/** Drops files from outside the browser onto the page. */
 export async function dropFiles(page: ProtocolSession, x: number, y: number, files: readonly string[]): Promise<void> {
   const data = { items: [], files: [...files], dragOperationsMask: 1 }
   for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
@@ -20,20 +20,24 @@ export async function dropFiles(page: ProtocolSession, x: number, y: number, fil
 }
 
 export async function type(page: ProtocolSession, text: string): Promise<void> {
-  for (const letter of text) await strike(page, keyFor(letter), 0)
+  for (const letter of text) await tapKey(page, keyFor(letter), 0)
 }
 
-/** `Enter`, `Control+Shift+K` */
+/** Presses a key with its modifiers, such as `Enter` or `Control+Shift+K`. */
 export async function press(page: ProtocolSession, keys: string): Promise<void> {
   const names = keys.split(/(?<=[^+])\+/)
-  const modifiers = names.slice(0, -1).map(name => modifierBits[name])
-  const last = names.at(-1) ?? ''
-  if (modifiers.includes(undefined)) throw new Error(`Unknown modifier in ${keys}`)
-  await strike(
-    page,
-    keyFor(last),
-    modifiers.reduce<number>((sum, bit) => sum + (bit ?? 0), 0),
-  )
+  const last = keyFor(names.pop() ?? '')
+  const pressedModifiers = names.map(modifierFor)
+  let modifiers = 0
+  for (const { bit, key } of pressedModifiers) {
+    modifiers |= bit
+    await page.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...key, modifiers })
+  }
+  await tapKey(page, last, modifiers)
+  for (const { bit, key } of pressedModifiers) {
+    modifiers &= ~bit
+    await page.send('Input.dispatchKeyEvent', { type: 'keyUp', ...key, modifiers })
+  }
 }
 
 interface Key {
@@ -43,9 +47,20 @@ interface Key {
   readonly text?: string
 }
 
-const modifierBits: Readonly<Record<string, number>> = { Alt: 1, Control: 2, Meta: 4, Shift: 8 }
+function modifierFor(name: string): { readonly bit: number; readonly key: Key } {
+  const [bit, windowsVirtualKeyCode] = modifierKeys[name] ?? []
+  if (bit === undefined || windowsVirtualKeyCode === undefined) throw new Error(`Unknown modifier: ${name}`)
+  return { bit, key: { key: name, code: `${name}Left`, windowsVirtualKeyCode } }
+}
 
-async function strike(page: ProtocolSession, { text, ...key }: Key, modifiers: number): Promise<void> {
+const modifierKeys: Readonly<Record<string, readonly [bit: number, windowsVirtualKeyCode: number]>> = {
+  Alt: [1, 18],
+  Control: [2, 17],
+  Meta: [4, 91],
+  Shift: [8, 16],
+}
+
+async function tapKey(page: ProtocolSession, { text, ...key }: Key, modifiers: number): Promise<void> {
   const writes = text !== undefined && (modifiers & ~8) === 0
   await page.send('Input.dispatchKeyEvent', {
     type: writes ? 'keyDown' : 'rawKeyDown',

@@ -1,12 +1,12 @@
 import { spawn } from 'node:child_process'
-import { openInWindows } from './windows-desk.ts'
+import { openInWindows } from './windows-dialogs.ts'
 
-/** Hands an address, a folder or a file to the program that the user chose for it. */
+/** Opens an address, a folder or a file with the program that the user has chosen for it. */
 export function openOutside(target: string): Promise<void> {
   return process.platform === 'win32' ? openInWindows(target) : openInLinuxDesktop(target)
 }
 
-/** The tool may stay as long as the opened program; a failure it reports within moments. */
+/** `xdg-open` may run as long as the opened program, but reports a failure within moments. */
 function openInLinuxDesktop(target: string): Promise<void> {
   return new Promise((resolve, reject) => {
     const child = spawn('xdg-open', [target], { stdio: 'ignore', detached: true })

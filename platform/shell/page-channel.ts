@@ -7,31 +7,40 @@ import { linkNames } from './page-link.ts'
 import type { ProtocolSession } from './protocol.ts'
 import type { BridgeEnd } from './types.ts'
 
-/** Longer texts reach the page faster by a request of its own than inside a command. */
-const longestDirectText = 256 * 1024
+/**
+ * Longest text, in characters, that is sent to the page inside a command. A longer one arrives faster through a request
+ * of its own.
+ */
+const maxDirectTextLength = 256 * 1024
 
-/** Whatever else is said to the browser waits behind a piece; a much longer one would end the connection. */
-const longestPiece = 8 * 1024 * 1024
+/**
+ * Size of a chunk in bytes. Everything else that is sent to the browser waits behind a chunk, and a much longer one
+ * would end the connection.
+ */
+const maxChunkBytes = 8 * 1024 * 1024
 
-const pack = promisify(deflateRaw) as (text: string, options: ZlibOptions) => Promise<Buffer>
+const compress = promisify(deflateRaw) as (text: string, options: ZlibOptions) => Promise<Buffer>
 
 export interface PageListener {
   readonly bridge: BridgeEnd
   onExternalLink(address: string): void
 }
 
-interface ParcelPiece {
+interface ParcelChunk {
   readonly bytes: Buffer
   readonly isLast: boolean
 }
 
-/** The main process's end of the page link. It hears only the page's own scripts, never a frame. */
+/**
+ * The main process's end of the link to the page. Accepts messages only from the page's own scripts, never from a
+ * frame.
+ */
 export class PageChannel {
   readonly #topFrame: string
   readonly #listener: PageListener
   #run: PageRun | undefined
 
-  /** What the window shows until it is `prepared` is no page of ours, whatever its address. */
+  /** Until `prepared` resolves, the window doesn't show the launcher's page, whatever its address says. */
   constructor(page: ProtocolSession, topFrame: string, prepared: Promise<unknown>, listener: PageListener) {
     this.#topFrame = topFrame
     this.#listener = listener
@@ -41,20 +50,20 @@ export class PageChannel {
       })
     prepared.then(follow, () => {})
     page.on('Runtime.executionContextsCleared', () => this.leave())
-    page.on('Runtime.bindingCalled', call => this.#hear(call))
+    page.on('Runtime.bindingCalled', call => this.#handleBindingCall(call))
     page.on('Runtime.consoleAPICalled', call => {
-      const [mark, receiver] = call.args
-      if (mark?.value !== linkNames.receiverMark || !receiver?.objectId) return
+      const [marker, receiver] = call.args
+      if (marker?.value !== linkNames.receiverMarker || !receiver?.objectId) return
       if (call.executionContextId === this.#run?.contextId) this.#run.connect(receiver.objectId)
     })
   }
 
-  /** False when no page is there to take the text. */
+  /** Sends a text to the page. False when there is no page to receive it. */
   post(text: string): boolean {
     return this.#run?.deliver(text) ?? false
   }
 
-  /** Until the page is loaded anew there is nobody to talk to. */
+  /** Stops sending texts until the page is loaded again. */
   leave(): void {
     this.#run = undefined
   }
@@ -63,18 +72,18 @@ export class PageChannel {
     return this.#listener.bridge.onSynchronousRequest(text)
   }
 
-  /** The next piece of a long text, packed; each can be taken once. */
-  async takePiece(parcel: string): Promise<ParcelPiece | undefined> {
-    return this.#run?.takePiece(parcel)
+  /** Returns the next compressed chunk of a long text. Each chunk can be read once. */
+  async nextChunk(parcel: string): Promise<ParcelChunk | undefined> {
+    return this.#run?.nextChunk(parcel)
   }
 
-  /** A frame can share the page's process, and with it the bindings, but never the top frame's own context. */
+  /** A frame can share the page's process, and with it the bindings, but never the default context of the top frame. */
   #isPage(context: Protocol.Runtime.ExecutionContextDescription): boolean {
     const { frameId, isDefault } = context.auxData as { frameId?: string; isDefault?: boolean }
     return frameId === this.#topFrame && isDefault === true && context.origin === pageOrigin
   }
 
-  #hear({ name, payload, executionContextId }: Protocol.Runtime.BindingCalledEvent): void {
+  #handleBindingCall({ name, payload, executionContextId }: Protocol.Runtime.BindingCalledEvent): void {
     const run = this.#run
     if (!run || executionContextId !== run.contextId) return
     if (name === linkNames.openBinding) this.#listener.onExternalLink(payload)
@@ -82,7 +91,7 @@ export class PageChannel {
   }
 }
 
-/** The page from one load to the next. */
+/** One run of the page, from its load to the next one. */
 class PageRun {
   readonly contextId: number
   readonly #page: ProtocolSession
@@ -94,19 +103,19 @@ class PageRun {
     this.contextId = contextId
   }
 
-  /** Takes the page's receiving function, once. */
+  /** Sets the page's function that receives messages. Only the first call counts. */
   connect(receiver: string): void {
-    // `console.clear()` drops the references that the console gave away, so this is one of our own
+    // Keep a reference of our own: `console.clear()` drops those that the console has handed out
     const kept = this.#page.send('Runtime.callFunctionOn', {
       objectId: receiver,
       functionDeclaration: 'function () { return this }',
-      objectGroup: linkNames.receiverMark,
+      objectGroup: linkNames.receiverMarker,
     })
     this.#receiver.resolve(kept.then(({ result }) => result.objectId ?? ''))
   }
 
   deliver(text: string): boolean {
-    const sent = text.length <= longestDirectText ? [{ value: text }] : this.#wrap(text)
+    const sent = text.length <= maxDirectTextLength ? [{ value: text }] : this.#storeParcel(text)
     this.#receiver.promise
       .then(objectId =>
         this.#page.send('Runtime.callFunctionOn', {
@@ -116,23 +125,23 @@ class PageRun {
           silent: true,
         }),
       )
-      // fails only when the page is gone, and with it whoever waits
+      // fails only when the page is gone, and with it everything that waits for the text
       .catch(() => {})
     return true
   }
 
-  async takePiece(parcel: string): Promise<ParcelPiece | undefined> {
-    const packed = await this.#parcels.get(parcel)
-    if (!packed) return undefined
-    const isLast = packed.length <= longestPiece
+  async nextChunk(parcel: string): Promise<ParcelChunk | undefined> {
+    const compressed = await this.#parcels.get(parcel)
+    if (!compressed) return undefined
+    const isLast = compressed.length <= maxChunkBytes
     if (isLast) this.#parcels.delete(parcel)
-    else this.#parcels.set(parcel, Promise.resolve(packed.subarray(longestPiece)))
-    return { bytes: packed.subarray(0, longestPiece), isLast }
+    else this.#parcels.set(parcel, Promise.resolve(compressed.subarray(maxChunkBytes)))
+    return { bytes: compressed.subarray(0, maxChunkBytes), isLast }
   }
 
-  #wrap(text: string): Protocol.Runtime.CallArgument[] {
+  #storeParcel(text: string): Protocol.Runtime.CallArgument[] {
     const parcel = randomUUID()
-    this.#parcels.set(parcel, pack(text, { level: constants.Z_BEST_SPEED }))
+    this.#parcels.set(parcel, compress(text, { level: constants.Z_BEST_SPEED }))
     return [{ value: '' }, { value: parcel }]
   }
 }

@@ -8,10 +8,10 @@ export interface Answer {
   readonly body: Buffer
 }
 
-/** A much longer answer would end the connection to the browser. */
-const longestAnswer = 64 * 1024 * 1024
+/** Largest answer to the page, in bytes. A much longer one would end the connection to the browser. */
+const maxAnswerBytes = 64 * 1024 * 1024
 
-/** Reads what the page asks for; nothing outside its folder can be named. */
+/** Reads a file of the page folder. Refuses paths that lead out of it. */
 export async function answerPath(folder: string, pathname: string): Promise<Answer> {
   const file = fileFor(folder, pathname)
   return file ? answerFile(file) : refusal(403, 'Outside the page folder')
@@ -20,7 +20,7 @@ export async function answerPath(folder: string, pathname: string): Promise<Answ
 export async function answerFile(file: string): Promise<Answer> {
   try {
     const { size } = await stat(file)
-    return size > longestAnswer ? tooLong : { status: 200, contentType: contentType(file), body: await readFile(file) }
+    return size > maxAnswerBytes ? tooLong : { status: 200, contentType: contentType(file), body: await readFile(file) }
   } catch {
     return refusal(404, 'Not found')
   }
@@ -28,7 +28,7 @@ export async function answerFile(file: string): Promise<Answer> {
 
 export function textAnswer(text: string | Buffer): Answer {
   const body = Buffer.from(text)
-  return body.length > longestAnswer ? tooLong : { status: 200, contentType: 'text/plain; charset=utf-8', body }
+  return body.length > maxAnswerBytes ? tooLong : { status: 200, contentType: 'text/plain; charset=utf-8', body }
 }
 
 export function refusal(status: number, reason: string): Answer {

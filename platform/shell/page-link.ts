@@ -1,36 +1,36 @@
-/** What both ends of the link must know; the main process imports it from here. */
+/** Names that both ends of the link use. The main process imports them from this file. */
 export const linkNames = {
   postBinding: '__launcherPost',
   openBinding: '__launcherOpen',
-  receiverMark: '__launcherReceiver',
+  receiverMarker: '__launcherReceiver',
   synchronousPath: '/__launcher/synchronous',
   parcelPath: '/__launcher/parcels/',
-  /** The status of a piece that is not the last one. */
-  moreToCome: 206,
-  /** Asks for it where the page stands still. */
-  nextPiece: 'next',
+  /** Status of a chunk that is not the last one. */
+  partialStatus: 206,
+  /** Request for the next chunk of a synchronous answer. */
+  nextChunk: 'next',
 } as const
 
-/** The page's end of the way to the main process. */
+/** The page's end of the link to the main process. */
 export interface PageLink {
   post(text: string): void
   listen(receive: (text: string) => void): void
-  /** The page stands still until the answer is there. */
+  /** Sends a text to the main process. Blocks the page until the answer arrives. */
   requestSynchronously(text: string): string
 }
 
 type Binding = (text: string) => void
 
-/** For the page's first script, once. Afterwards no other script can reach the link. */
+/** Returns the link to the page's first script. Works only once, so that no other script can reach the link. */
 export function takePageLink(): PageLink {
-  const post = takeBinding(linkNames.postBinding)
-  sendNewWindowsOutside(takeBinding(linkNames.openBinding))
-  keepBrowserFeaturesAway()
+  const post = removeBinding(linkNames.postBinding)
+  sendNewWindowsOutside(removeBinding(linkNames.openBinding))
+  disableBrowserFeatures()
   stayAwake()
   return { post, listen, requestSynchronously }
 }
 
-function takeBinding(name: string): Binding {
+function removeBinding(name: string): Binding {
   const scope = globalThis as unknown as Record<string, Binding | undefined>
   const binding = scope[name]
   if (!binding) throw new Error('This page runs in the launcher window only, and its link can be taken once')
@@ -38,53 +38,53 @@ function takeBinding(name: string): Binding {
   return binding
 }
 
-/** The console gives the main process a live reference to the receiver, so that no global has to hold it. */
+/** Hands the main process a reference to `deliver` through the console, so that no global variable has to hold it. */
 function listen(receive: (text: string) => void): void {
   let previous = Promise.resolve()
   const deliver = (text: string, parcel?: string) => {
-    const whole = parcel ? fetchParcel(parcel) : text
-    previous = previous.then(async () => receive(await whole)).catch(error => console.error('[Link]', error))
+    const fullText = parcel ? fetchParcel(parcel) : text
+    previous = previous.then(async () => receive(await fullText)).catch(error => console.error('[Link]', error))
   }
-  console.debug(linkNames.receiverMark, deliver)
+  console.debug(linkNames.receiverMarker, deliver)
 }
 
-/** A long text waits at an address of its own, packed. A very long one comes in pieces. */
+/** Fetches a long text from an address of its own, compressed and in one or more chunks. */
 async function fetchParcel(parcel: string): Promise<string> {
   const { readable, writable } = new DecompressionStream('deflate-raw')
   const text = readText(readable)
   for (let isLast = false; !isLast; ) {
     const { ok, status, body } = await fetch(`${linkNames.parcelPath}${parcel}`)
     if (!ok || !body) throw new Error('A long message is missing')
-    isLast = status !== linkNames.moreToCome
+    isLast = status !== linkNames.partialStatus
     await body.pipeTo(writable, { preventClose: !isLast })
   }
   return text
 }
 
 async function readText(bytes: ReadableStream<BufferSource>): Promise<string> {
-  const pieces = bytes.pipeThrough(new TextDecoderStream()).getReader()
+  const chunks = bytes.pipeThrough(new TextDecoderStream()).getReader()
   let text = ''
-  for (let piece = await pieces.read(); !piece.done; piece = await pieces.read()) text += piece.value
+  for (let chunk = await chunks.read(); !chunk.done; chunk = await chunks.read()) text += chunk.value
   return text
 }
 
-/** A long answer comes in pieces. Nobody else can ask meanwhile. */
+/** A long answer arrives in chunks. No other request can come between them, since the page is blocked. */
 function requestSynchronously(text: string): string {
-  const pieces: string[] = []
+  const chunks: string[] = []
   for (let isLast = false; !isLast; ) {
     const request = new XMLHttpRequest()
     request.open('POST', linkNames.synchronousPath, false)
-    request.send(pieces.length === 0 ? text : linkNames.nextPiece)
+    request.send(chunks.length === 0 ? text : linkNames.nextChunk)
     isLast = request.status === 200
-    if (!isLast && request.status !== linkNames.moreToCome) {
+    if (!isLast && request.status !== linkNames.partialStatus) {
       throw new Error(request.responseText || 'The main process does not answer')
     }
-    pieces.push(request.responseText)
+    chunks.push(request.responseText)
   }
-  return pieces.join('')
+  return chunks.join('')
 }
 
-/** The browser would open a window with tabs and an address bar. */
+/** Opens new windows in the user's own browser. The launcher's browser would show them with tabs and an address bar. */
 function sendNewWindowsOutside(openOutside: Binding): void {
   window.open = address => {
     if (address) openOutside(new URL(address, document.baseURI).href)
@@ -106,14 +106,19 @@ function wantsNewWindow(link: HTMLAnchorElement, event: MouseEvent): boolean {
   return !['', '_self', '_top', '_parent'].includes(link.target)
 }
 
-/** Edge puts pages to sleep that nobody has seen for two hours, but none that holds a lock. */
+/**
+ * Holds a lock for as long as the page exists: Edge suspends pages without one when nobody has seen them for two hours.
+ */
 function stayAwake(): void {
   void navigator.locks.request('awake', { mode: 'shared' }, () => new Promise(() => {}))
 }
 
-/** Shortcuts, the page menu and dropped files would show that a browser is at work, or leave the page. */
-function keepBrowserFeaturesAway(): void {
-  // Last of all, since the page's own shortcuts leave alone what counts as handled
+/**
+ * Disables the browser's shortcuts, context menu and file drops, which would leave the page or show that a browser is
+ * at work.
+ */
+function disableBrowserFeatures(): void {
+  // Listen on the window, so that this runs last: the page's own shortcuts ignore events that are already handled
   addEventListener('keydown', event => isBrowserShortcut(event) && event.preventDefault())
   addEventListener('contextmenu', event => {
     if (!isEditable(event.target) && !getSelection()?.toString()) event.preventDefault()
@@ -127,7 +132,10 @@ function keepBrowserFeaturesAway(): void {
   }
 }
 
-/** Editing and zoom stay. With Alt held, Control makes letters on many keyboards. */
+/**
+ * True for keys that the browser would handle itself. Editing and zoom stay allowed, and so do keys with Alt: on many
+ * keyboards, Control and Alt type characters.
+ */
 function isBrowserShortcut({ key, ctrlKey, metaKey, shiftKey, altKey }: KeyboardEvent): boolean {
   if (altKey) return false
   if (/^F([1-9]|1[12])$/.test(key)) return true

@@ -2,7 +2,7 @@ import { pageOrigin } from './browser-settings.ts'
 import { linkNames } from './page-link.ts'
 import type { ProtocolSession } from './protocol.ts'
 
-/** All of this must be in force before the launcher's page is there: a command still under way then would miss it. */
+/** Wait for all these commands before the launcher's page is loaded: one that is still under way would miss it. */
 export function preparePage(page: ProtocolSession): Promise<unknown> {
   return Promise.all([
     page.send('Page.enable'),

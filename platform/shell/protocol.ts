@@ -14,25 +14,28 @@ interface Message {
   readonly error?: { readonly message: string }
 }
 
-interface Waiting {
+interface PendingCommand {
   readonly method: string
   readonly sessionId: string | undefined
   readonly resolve: (result: never) => void
   readonly reject: (error: Error) => void
 }
 
-/** On a single message over 100 MiB the browser closes the pipe and runs on out of reach. */
-const largestMessage = 99 * 1024 * 1024
+/**
+ * Largest message to the browser, in bytes. After one above 100 MiB, the browser closes the pipe and runs on, out of
+ * our control.
+ */
+const maxMessageBytes = 99 * 1024 * 1024
 
 /** The connection to a browser: JSON messages, each ended by a zero byte. */
 export class ProtocolPipe {
   readonly closed: Promise<void>
   readonly #output: Writable
   readonly #events = new EventEmitter()
-  readonly #waiting = new Map<number, Waiting>()
+  readonly #pending = new Map<number, PendingCommand>()
   #isClosed = false
   #lastId = 0
-  #begun: Buffer[] = []
+  #partialMessage: Buffer[] = []
 
   constructor(output: Writable, input: Readable) {
     this.#output = output
@@ -42,13 +45,13 @@ export class ProtocolPipe {
     this.closed = new Promise(resolve => {
       input.once('close', () => {
         this.#isClosed = true
-        this.#giveUp(() => true)
+        this.#rejectPending(() => true)
         resolve()
       })
     })
   }
 
-  /** Without an id: the browser itself. */
+  /** Returns the connection to one target of the browser. Without an id, to the browser itself. */
   session(id?: string): ProtocolSession {
     return new ProtocolSession(this, this.#events, id)
   }
@@ -57,9 +60,9 @@ export class ProtocolPipe {
     return new Promise((resolve, reject) => {
       const id = ++this.#lastId
       const message = Buffer.from(`${JSON.stringify({ id, method, params, sessionId })}\0`)
-      if (message.length > largestMessage) return reject(new Error(`${method}: the message is too large`))
-      if (this.#isClosed) return reject(goneError(method))
-      this.#waiting.set(id, { method, sessionId, resolve, reject })
+      if (message.length > maxMessageBytes) return reject(new Error(`${method}: the message is too large`))
+      if (this.#isClosed) return reject(closedTargetError(method))
+      this.#pending.set(id, { method, sessionId, resolve, reject })
       this.#output.write(message)
     })
   }
@@ -67,40 +70,40 @@ export class ProtocolPipe {
   #read(chunk: Buffer): void {
     let start = 0
     for (let end = chunk.indexOf(0); end !== -1; end = chunk.indexOf(0, start)) {
-      const text = Buffer.concat([...this.#begun, chunk.subarray(start, end)]).toString()
-      this.#begun = []
+      const text = Buffer.concat([...this.#partialMessage, chunk.subarray(start, end)]).toString()
+      this.#partialMessage = []
       start = end + 1
-      // each apart: a listener that throws must not cost the messages behind it
+      // Handle each message in a task of its own: a listener that throws must not cost the messages after it
       queueMicrotask(() => this.#receive(JSON.parse(text)))
     }
-    if (start < chunk.length) this.#begun.push(chunk.subarray(start))
+    if (start < chunk.length) this.#partialMessage.push(chunk.subarray(start))
   }
 
   #receive(message: Message): void {
     if (message.id !== undefined) {
-      const waiting = this.#waiting.get(message.id)
-      this.#waiting.delete(message.id)
-      if (message.error) waiting?.reject(new Error(`${waiting.method}: ${message.error.message}`))
-      else waiting?.resolve(message.result as never)
+      const pending = this.#pending.get(message.id)
+      this.#pending.delete(message.id)
+      if (message.error) pending?.reject(new Error(`${pending.method}: ${message.error.message}`))
+      else pending?.resolve(message.result as never)
       return
     }
     if (message.method === 'Target.detachedFromTarget') {
-      this.#giveUp(waiting => waiting.sessionId !== undefined && waiting.sessionId === message.params?.sessionId)
+      this.#rejectPending(pending => pending.sessionId !== undefined && pending.sessionId === message.params?.sessionId)
     }
     this.#events.emit(eventName(message.sessionId, message.method ?? ''), message.params)
   }
 
-  /** No answer comes any more from a target that is gone. */
-  #giveUp(isLost: (waiting: Waiting) => boolean): void {
-    for (const [id, waiting] of this.#waiting) {
-      if (!isLost(waiting)) continue
-      this.#waiting.delete(id)
-      waiting.reject(goneError(waiting.method))
+  /** Rejects the commands whose target is gone, since their answers will never come. */
+  #rejectPending(isLost: (pending: PendingCommand) => boolean): void {
+    for (const [id, pending] of this.#pending) {
+      if (!isLost(pending)) continue
+      this.#pending.delete(id)
+      pending.reject(closedTargetError(pending.method))
     }
   }
 }
 
-/** Commands and events of one target, or of the browser itself. */
+/** Sends commands to one target of the browser, or to the browser itself, and receives their events. */
 export class ProtocolSession {
   readonly #pipe: ProtocolPipe
   readonly #events: EventEmitter
@@ -119,8 +122,8 @@ export class ProtocolSession {
     return this.#pipe.send(this.#id, method, params[0])
   }
 
-  /** For commands that fail only when their target is gone. */
-  tell<Name extends keyof Commands>(method: Name, ...params: Commands[Name]['paramsType']): void {
+  /** Sends a command without waiting for its answer. Only for commands that fail only when their target is gone. */
+  sendAndForget<Name extends keyof Commands>(method: Name, ...params: Commands[Name]['paramsType']): void {
     this.send(method, ...params).catch(() => {})
   }
 
@@ -133,6 +136,6 @@ function eventName(sessionId: string | undefined, method: string): string {
   return `${sessionId ?? ''} ${method}`
 }
 
-function goneError(method: string): Error {
+function closedTargetError(method: string): Error {
   return new Error(`${method}: the window is gone`)
 }

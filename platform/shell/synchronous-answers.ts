@@ -2,10 +2,13 @@ import { errorText } from '../../shared/results.ts'
 import { type Answer, refusal, textAnswer } from './page-files.ts'
 import { linkNames } from './page-link.ts'
 
-/** Whatever else is said to the browser waits behind a piece; a much longer one would end the connection. */
-const longestPiece = 8 * 1024 * 1024
+/**
+ * Length of a chunk in characters. Everything else that is sent to the browser waits behind a chunk, and a much longer
+ * one would end the connection.
+ */
+const maxChunkLength = 8 * 1024 * 1024
 
-/** Answers the page while it stands still, piece by piece, however long the answer is. */
+/** Answers synchronous requests of the page, in chunks when the answer is long. */
 export class SynchronousAnswers {
   readonly #answerTo: (text: string) => string
   #rest = ''
@@ -16,18 +19,18 @@ export class SynchronousAnswers {
 
   next(request: string): Answer {
     try {
-      const text = request === linkNames.nextPiece ? this.#rest : this.#answerTo(request)
-      const end = endOfPiece(text)
+      const text = request === linkNames.nextChunk ? this.#rest : this.#answerTo(request)
+      const end = endOfChunk(text)
       this.#rest = text.slice(end)
-      return { ...textAnswer(text.slice(0, end)), status: this.#rest === '' ? 200 : linkNames.moreToCome }
+      return { ...textAnswer(text.slice(0, end)), status: this.#rest === '' ? 200 : linkNames.partialStatus }
     } catch (error) {
       return refusal(500, errorText(error))
     }
   }
 }
 
-/** Never between the two halves of one sign. */
-function endOfPiece(text: string): number {
-  const isHalf = /[\ud800-\udbff]/.test(text[longestPiece - 1] ?? '')
-  return isHalf ? longestPiece - 1 : longestPiece
+/** Returns where a chunk ends, never between the two halves of a surrogate pair, such as an emoji. */
+function endOfChunk(text: string): number {
+  const isHalf = /[\ud800-\udbff]/.test(text[maxChunkLength - 1] ?? '')
+  return isHalf ? maxChunkLength - 1 : maxChunkLength
 }

@@ -3,14 +3,14 @@ import { promisify } from 'node:util'
 import { type WindowHandle, windowsCalls } from './windows-calls.ts'
 import { presentAsLauncher } from './windows-taskbar.ts'
 
-/** What only the window system can do with a window. Where it cannot, nothing happens. */
+/** Operations that only the system's window manager can do. They have no effect where it doesn't support them. */
 export interface SystemWindow {
-  bringForward(): Promise<void>
+  bringToFront(): Promise<void>
   setTopmost(topmost: boolean): Promise<void>
   setFlashing(flashing: boolean): Promise<void>
-  /** Makes the browser's window the launcher's own for the taskbar. */
+  /** Makes the taskbar show the browser's window as the launcher's own. */
   presentAsLauncher(): Promise<void>
-  /** Owner for native dialogs; 0 when there is none. */
+  /** Owner window for native dialogs; 0 when there is none. */
   handle(): WindowHandle
 }
 
@@ -29,7 +29,7 @@ function windowsWindow(processId: number): SystemWindow {
     if (window) act(window)
   }
   return {
-    bringForward: () => withWindow(window => windowsCalls().bringForward(window)),
+    bringToFront: () => withWindow(window => windowsCalls().bringToFront(window)),
     setTopmost: topmost => withWindow(window => windowsCalls().setTopmost(window, topmost)),
     setFlashing: flashing => withWindow(window => windowsCalls().setFlashing(window, flashing)),
     presentAsLauncher: () => withWindow(presentAsLauncher),
@@ -44,7 +44,7 @@ function linuxWindow(processId: number): SystemWindow {
     if (found) await wmctrl('-i', action, String(found), ...details)
   }
   return {
-    bringForward: () => withWindow('-a'),
+    bringToFront: () => withWindow('-a'),
     setTopmost: topmost => withWindow('-r', '-b', `${topmost ? 'add' : 'remove'},above`),
     setFlashing: flashing => withWindow('-r', '-b', `${flashing ? 'add' : 'remove'},demands_attention`),
     presentAsLauncher: async () => {},
@@ -52,14 +52,14 @@ function linuxWindow(processId: number): SystemWindow {
   }
 }
 
-/** A line reads: window, desktop, process, computer, title. */
+/** Finds a window in the list of `wmctrl`. Each line has: window, desktop, process, computer, title. */
 export async function findLinuxWindow(processId: number): Promise<WindowHandle | null> {
   const lines = (await wmctrl('-l', '-p')).split('\n').map(line => line.split(/\s+/))
   const [window] = lines.find(([, , process]) => process === String(processId)) ?? []
   return window ? Number(window) : null
 }
 
-/** A small tool for X window managers; without it, or without a display, the window just stays as it is. */
+/** Runs `wmctrl`, a small tool for X window managers. Without it, or without a display, the window stays as it is. */
 async function wmctrl(...request: string[]): Promise<string> {
   try {
     return (await promisify(execFile)('wmctrl', request, { timeout: 2000 })).stdout

@@ -1,12 +1,12 @@
 import type { Protocol } from 'devtools-protocol'
 import type { Browser } from './browser.ts'
 
-/** How a page lies in its window. All but `zoom` is in the screen's own units. */
+/** Position of a page in its window. All numbers except `zoom` are in the screen's own units. */
 export interface WindowFrame {
   readonly bounds: Protocol.Browser.Bounds
-  /** Width of the window's edge, which is the same on three sides. */
+  /** Width of the window's edge, on the left, on the right and below. */
   readonly edge: number
-  /** Height of what lies above the page: edge and title bar. */
+  /** Height of the window's edge and title bar above the page. */
   readonly top: number
   /** Screen units for each pixel of the page. */
   readonly zoom: number

@@ -8,7 +8,7 @@ import type { AddressInfo } from 'node:net'
 import os from 'node:os'
 import path from 'node:path'
 import { build } from 'esbuild'
-import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import { afterAll, beforeAll, expect, it, onTestFinished, vi } from 'vitest'
 import { openShell, type Shell, type ShellWindow, type WindowOptions } from './index.ts'
 
 let folder: string
@@ -16,11 +16,11 @@ let shell: Shell
 let window: ShellWindow
 let look: Omit<WindowOptions, 'bridge' | 'onExternalLink'>
 const messages: string[] = []
-/** Nothing makes it shorter. */
+/** Random text, which can't be compressed. */
 const noise = randomBytes(9_000_000).toString('base64')
 const outsideLinks: string[] = []
 
-/** Of signs with two halves, which no piece may part. */
+/** Consists of surrogate pairs, which no chunk may split. */
 const veryLong = `x${'😀'.repeat(20_000_000)}`
 
 beforeAll(async () => {
@@ -120,14 +120,23 @@ it('shows a picture from outside the page folder once it has been named', async 
       image.src = ${JSON.stringify(address)}
     })`)
   expect(await width('/__pictures/0')).toBe(0)
-  expect(await width(window.pictureAddress(picture))).toBe(7)
+  expect(await width(window.imageAddress(picture))).toBe(7)
+
+  const [side, frame] = [
+    [0x28, 0x23],
+    [0x2c, 0, 0, 0, 0, 1, 0, 1, 0, 0, 2, 2, 0x44, 1, 0],
+  ]
+  const huge = path.join(folder, 'huge.gif')
+  await writeFile(huge, Buffer.of(...Buffer.from('GIF89a'), ...side, ...side, 0, 0, 0, ...frame, 0x3b))
+  expect(await width(window.imageAddress(huge)), 'of 9000 x 9000 pixels, which could end the page').toBe(0)
+  await expect(window.shareFile(huge)).rejects.toThrow('too many pixels')
 })
 
 it('lets an animation move only where the page wants it to', async () => {
   const animation = path.join(folder, 'wave.gif')
   const frame = [0x2c, 0, 0, 0, 0, 1, 0, 1, 0, 0, 2, 2, 0x44, 1, 0]
   await writeFile(animation, Buffer.of(...Buffer.from('GIF89a'), 1, 0, 1, 0, 0, 0, 0, ...frame, ...frame, 0x3b))
-  const address = window.pictureAddress(animation)
+  const address = window.imageAddress(animation)
   const sizeOf = (url: string) => window.evaluate(`fetch('${url}').then(async r => (await r.arrayBuffer()).byteLength)`)
   expect([await sizeOf(address), await sizeOf(`${address}?moving=`)]).toEqual([
     14 + frame.length,
@@ -209,13 +218,18 @@ it('passes real keys on, but not to the browser', async () => {
   await window.press('F5')
   await window.press('Control+R')
   expect(await window.evaluate(`document.querySelector('textarea').value`)).toBe('Hi 你\nA')
-  expect(await window.evaluate('pressed')).toEqual(['KeyH', 'KeyI', 'Space', '', 'Enter', 'KeyA', 'F5', 'KeyR'])
+  const keys = ['KeyH', 'KeyI', 'Space', '', 'Enter', 'ShiftLeft', 'KeyA', 'F5', 'ControlLeft', 'KeyR']
+  expect(await window.evaluate('pressed')).toEqual(keys)
 })
 
-it('opens a page that hangs anew', async () => {
-  // It never answers. A loop that a timer begins would leave the page time for the next question
+it('gives a page time to start, and opens it anew when it hangs later', async () => {
+  const start = window.evaluate('for (const end = Date.now() + 4000; Date.now() < end; );')
+  await window.endIfHanging()
+  await start
+  window.watchForHangs()
+  // The loop never ends. If a timer started it, the page would have time for the next request
   window.evaluate('globalThis.mark = 1; for (;;) {}').catch(() => {})
-  await window.hurry()
+  await window.endIfHanging()
   await vi.waitFor(async () => expect(await window.evaluate(`ask(typeof mark)`)).toBe('answer to undefined'), 5000)
 })
 
@@ -240,6 +254,24 @@ it('brings a crashed page back, and takes a killed browser for a closed window, 
   expect(window.post('too late')).toBe(false)
   expect(await answer).toBe(question.cancel)
   await vi.waitFor(() => expect(all.filter(isRunning)).toEqual([]), 2000)
+})
+
+it('lets a page save what it has to before the window closes', async () => {
+  const heard: string[] = []
+  const other = openShell({ userData: path.join(folder, 'third'), log: () => {} })
+  onTestFinished(() => other.close())
+  const closing = await other.openWindow({
+    ...look,
+    onExternalLink: () => {},
+    bridge: { onMessage: text => heard.push(text), onSynchronousRequest: () => '' },
+  })
+  await new Promise<void>(resolve => closing.on('loaded', resolve))
+  await closing.evaluate(`addEventListener('beforeunload', () => {
+    for (const end = Date.now() + 4000; Date.now() < end; );
+    ask('last words')
+  })`)
+  await closing.close()
+  expect(heard).toEqual(['last words'])
 })
 
 it('leaves no browser behind when its own process is killed', async () => {
@@ -280,7 +312,7 @@ const firstScript = `
   globalThis.askSynchronously = link.requestSynchronously
 `
 
-/** A sound file with a hole in place of its samples, so that it takes no room. */
+/** Writes a silent sound file with a hole in place of its samples, so that it takes no disk space. */
 async function writeSilence(file: string, seconds: number): Promise<void> {
   const bytesPerSecond = 44_100 * 4
   const header = Buffer.alloc(44)
@@ -308,7 +340,7 @@ interface Process {
   readonly command: string
 }
 
-/** The browser on this user-data folder, first, and all processes below it. */
+/** Returns the browser that uses this user-data folder, followed by all processes below it. */
 async function browserProcesses(userData: string): Promise<[Process, ...Process[]]> {
   const ids = (await readdir('/proc')).filter(name => /^\d+$/.test(name))
   const all = (await Promise.all(ids.map(readProcess))).filter(process => process !== null)

@@ -2,15 +2,18 @@ import { loadKoffi } from '../koffi.ts'
 
 export type WindowHandle = number | bigint
 
-/** The few calls into Windows that the shell needs beside its dialogs. Loaded at the first use, on Windows only. */
+/** Functions of Windows that the shell needs beside its dialogs. Loaded at the first use, on Windows only. */
 export interface WindowsCalls {
   findWindow(processId: number): WindowHandle | null
   setTopmost(window: WindowHandle, topmost: boolean): void
   setFlashing(window: WindowHandle, flashing: boolean): void
   setTitle(window: WindowHandle, title: string): void
-  bringForward(window: WindowHandle): void
-  /** Hands on the right to come to the front, which Windows gives only to the program that the user just started. */
-  letOthersComeForward(): void
+  bringToFront(window: WindowHandle): void
+  /**
+   * Lets other programs bring their windows to the front. Windows gives that right only to the program that the user
+   * has just started.
+   */
+  allowOthersToFront(): void
 }
 
 let calls: WindowsCalls | undefined
@@ -63,8 +66,8 @@ function declareCalls(): WindowsCalls {
       return found
     },
     setTopmost(window, topmost) {
-      const keepPlaceAndFocus = 0x13
-      SetWindowPos(window, topmost ? -1 : -2, 0, 0, 0, 0, keepPlaceAndFocus)
+      const keepPositionAndFocus = 0x13
+      SetWindowPos(window, topmost ? -1 : -2, 0, 0, 0, 0, keepPositionAndFocus)
     },
     setFlashing(window, flashing) {
       const untilInFront = 15
@@ -77,7 +80,7 @@ function declareCalls(): WindowsCalls {
       })
     },
     setTitle: (window, title) => SetWindowTextW(window, title),
-    bringForward: window => SetForegroundWindow(window),
-    letOthersComeForward: () => AllowSetForegroundWindow(0xffffffff),
+    bringToFront: window => SetForegroundWindow(window),
+    allowOthersToFront: () => AllowSetForegroundWindow(0xffffffff),
   }
 }

@@ -8,7 +8,7 @@ import { type WindowHandle, windowsCalls } from './windows-calls.ts'
 
 const launcherName = isSea() ? path.parse(process.execPath).name : 'Launcher'
 
-/** Until its page is there, the window of a browser would bear an address of ours. */
+/** Names the browser's window until its page is loaded. By default, it would show the page's address. */
 export async function nameFirstWindow(processId: number): Promise<void> {
   const { findWindow, setTitle } = windowsCalls()
   for (const deadline = Date.now() + 5000; Date.now() < deadline; await delay(25)) {
@@ -18,8 +18,8 @@ export async function nameFirstWindow(processId: number): Promise<void> {
 }
 
 /**
- * The window belongs to a browser. To Windows it becomes the launcher's: with a button of its own on the taskbar, which
- * starts the launcher when its user pins it there.
+ * Makes Windows treat the browser's window as the launcher's: it gets a taskbar button of its own, which starts the
+ * launcher when the user pins it.
  */
 export function presentAsLauncher(window: WindowHandle): void {
   const program = process.execPath

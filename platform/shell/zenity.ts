@@ -2,7 +2,7 @@ import { execFile } from 'node:child_process'
 import { errorText } from '../../shared/results.ts'
 import type { Dialogs, FileFilter, MessageBox } from './types.ts'
 
-/** Native dialogs of Linux desktops, by the tool `zenity` of the search path. A tool that fails counts as a cancel. */
+/** Shows the native dialogs of Linux desktops with the tool `zenity`. A tool that fails counts as cancelled. */
 export function zenityDialogs(end: AbortSignal, log: (text: string) => void): Dialogs {
   const ask = (request: readonly string[]) => runZenity(request, end, log)
   return {
@@ -31,7 +31,7 @@ interface Reply {
 
 const kinds = { information: '--info', question: '--question', warning: '--warning', error: '--error' } as const
 
-/** A question has a cancelling button of its own; a press on any further button comes back as its text. */
+/** Only a question has a cancel button. Of any further button, `zenity` returns the text. */
 function messageRequest(box: MessageBox): string[] {
   const accepting = acceptingButton(box)
   const further = box.buttons.filter((_, index) => index !== accepting)
@@ -71,7 +71,7 @@ function chosenFile({ accepted, text }: Reply): string | null {
   return accepted && text ? text : null
 }
 
-/** Code 1 means cancelled, but also that there is no display. */
+/** Exit code 1 means that the user has cancelled, or that there is no display. */
 function runZenity(request: readonly string[], end: AbortSignal, log: (text: string) => void): Promise<Reply> {
   return new Promise(resolve => {
     execFile('zenity', request, { maxBuffer: 16 * 1024 * 1024, signal: end }, (error, stdout, stderr) => {

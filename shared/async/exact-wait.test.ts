@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { waitUntil } from './exact-wait.ts'
 
-/** As a browser takes them: without parts of a millisecond, and never less than 4 ms after a few in a row. */
+/** Makes timers behave as in a browser: without fractions of a millisecond, and never shorter than 4 ms. */
 beforeEach(() => {
   vi.useFakeTimers()
   const { setTimeout } = globalThis

@@ -1,15 +1,16 @@
-/** The browser ends timers of a longer time at once. */
-const longestTimer = 2 ** 31 - 1
+/** Longest time for a timer, in milliseconds. The browser ends longer timers immediately. */
+const maxTimerMs = 2 ** 31 - 1
 
-/** Windows counts long waits in steps of 16 ms; only short timers are exact. */
-const exactTimer = 25
+/** Timers of up to this length are exact, in milliseconds. Windows rounds long ones to steps of 16 ms. */
+const exactTimerMs = 25
 
-/** Waits until a moment of `performance.now()`, or until the signal comes. */
+/** Waits until `performance.now()` reaches this moment, or until the signal is aborted. */
 export async function waitUntil(moment: number, signal: AbortSignal): Promise<void> {
   for (let left = moment - performance.now(); left > 0 && !signal.aborted; left = moment - performance.now()) {
-    const isShort = left <= 2 * exactTimer
-    // Browsers drop parts of a millisecond. The timer would end too early, and one more takes 4 ms, however short it is.
-    await pause(Math.min(isShort ? Math.ceil(left) : left - exactTimer, longestTimer), signal)
+    const isShort = left <= 2 * exactTimerMs
+    // Round up, since browsers ignore fractions of a millisecond: the timer would end too early, and another timer
+    // takes at least 4 ms.
+    await pause(Math.min(isShort ? Math.ceil(left) : left - exactTimerMs, maxTimerMs), signal)
   }
 }
 

@@ -1,14 +1,14 @@
-/** Runs operations one at a time, in the order in which they were asked for. A failed one does not stop the next. */
+/** Runs operations one at a time, in the order of the calls. After a failed operation the next one still runs. */
 export class ExclusiveGate {
   #tail: Promise<unknown> = Promise.resolve()
   #pending = 0
 
-  /** Operations waiting or running. */
+  /** Number of operations that are waiting or running. */
   get pending(): number {
     return this.#pending
   }
 
-  /** Settles when nothing waits or runs any more. */
+  /** Resolves when no operation is waiting or running. */
   async idle(): Promise<void> {
     while (this.#pending > 0) await this.#tail
   }

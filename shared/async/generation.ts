@@ -1,9 +1,9 @@
-/** Tells a long sequence whether it is still wanted. Check `current` after every wait. */
+/** Tells a sequence of steps whether a newer one has replaced it. Check `current` after every `await`. */
 export interface Run {
   readonly current: boolean
 }
 
-/** Each new run, and each cancel, ends the claim of the runs before it. */
+/** Makes sure that only the newest run of a task continues. `begin` and `cancel` end all earlier runs. */
 export class Generation {
   #number = 0
 

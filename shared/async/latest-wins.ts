@@ -5,13 +5,13 @@ interface Waiting<Value, Result> {
 
 export interface LatestWinsOptions<Value, Result> {
   readonly run: (value: Value) => Promise<Result>
-  /** The answer for a caller whose value was overtaken before it was sent. */
+  /** Returns the result for a caller whose value was replaced by a newer one before it was sent. */
   readonly superseded: () => Result
-  /** Combines an overtaken value with the newer one, when something of it must not get lost. */
+  /** Combines a replaced value with the newer one, if parts of it must not be lost. */
   readonly merge?: (overtaken: Value, newest: Value) => Value
 }
 
-/** One value is being sent, at most one waits, and the waiting one is always the newest. */
+/** Sends one value at a time. If several values arrive meanwhile, only the newest is sent next. */
 export class LatestWins<Value, Result> {
   readonly #options: LatestWinsOptions<Value, Result>
   #waiting: Waiting<Value, Result> | undefined

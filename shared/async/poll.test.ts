@@ -4,7 +4,7 @@ import { Poll } from './poll.ts'
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-/** A poll of one second whose looks take as long as told, and the times at which they began. */
+/** Makes a poll with an interval of one second, whose calls take this long. `began` contains the time of each call. */
 function pollTaking(milliseconds: number) {
   const began: number[] = []
   const start = Date.now()
@@ -17,7 +17,6 @@ function pollTaking(milliseconds: number) {
 }
 
 test('looks at once and then in its rhythm, whatever became of the look before', async () => {
-  vi.spyOn(console, 'error').mockImplementation(() => {})
   const { poll, began } = pollTaking(100)
   poll.start()
   poll.start()
@@ -28,7 +27,6 @@ test('looks at once and then in its rhythm, whatever became of the look before',
 })
 
 test('never looks twice at once', async () => {
-  vi.spyOn(console, 'error').mockImplementation(() => {})
   const { poll, began } = pollTaking(1500)
   poll.start()
   await vi.advanceTimersByTimeAsync(4500)
@@ -37,7 +35,6 @@ test('never looks twice at once', async () => {
 })
 
 test('what changed during a pause is looked at as soon as the look before it has ended', async () => {
-  vi.spyOn(console, 'error').mockImplementation(() => {})
   const { poll, began } = pollTaking(500)
   poll.start()
   await vi.advanceTimersByTimeAsync(100)

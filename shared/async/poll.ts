@@ -1,26 +1,26 @@
-/** Looks at something again and again, but never twice at once. It runs from `start` to `stop`. */
+/** Calls a function repeatedly between `start` and `stop`. A call never begins before the previous one has ended. */
 export class Poll {
   readonly #interval: number
   readonly #look: () => Promise<unknown>
   #timer: ReturnType<typeof setInterval> | undefined
   #isLooking = false
-  /** Asked while a look was on its way: what that one sees may be out of date already. */
+  /** True when `lookNow` was called during a call, whose result may already be out of date. */
   #mustLookAgain = false
 
-  /** The interval is in milliseconds, from the beginning of one look to the next. */
+  /** `interval` is in milliseconds, from the beginning of one call to the next. */
   constructor(interval: number, look: () => Promise<unknown>) {
     this.#interval = interval
     this.#look = look
   }
 
-  /** Looks at once. A poll that runs already goes on as it is. */
+  /** Calls the function immediately, then at each interval. Does nothing when the poll is already running. */
   start(): void {
     if (this.#timer !== undefined) return
     this.#timer = setInterval(() => this.#lookOnce(), this.#interval)
     this.lookNow()
   }
 
-  /** There is something new to be seen. A poll that rests goes on resting. */
+  /** Calls the function immediately, or after the current call has ended. Does nothing when the poll is stopped. */
   lookNow(): void {
     if (this.#timer === undefined) return
     if (this.#isLooking) this.#mustLookAgain = true
@@ -39,7 +39,7 @@ export class Poll {
     try {
       await this.#look()
     } catch (error) {
-      // The next look may do better
+      // Continue after an error, since the next call may succeed
       console.error('[Poll]', error)
     }
     this.#isLooking = false

@@ -1,4 +1,4 @@
-/** Callers that ask while the operation runs share its outcome; the next call after it settles starts a new run. */
+/** Runs an operation once at a time. Callers that come while it is running share its result. */
 export class SingleFlight<Result> {
   #running: Promise<Result> | undefined
 
@@ -6,7 +6,7 @@ export class SingleFlight<Result> {
     return this.#running !== undefined
   }
 
-  /** The running operation, for somebody who only waits for it. */
+  /** Promise of the running operation, for callers that only wait for it. */
   get current(): Promise<Result> | undefined {
     return this.#running
   }
@@ -21,7 +21,7 @@ export class SingleFlight<Result> {
   }
 }
 
-/** The same for many things at a time: calls with one key share an outcome. */
+/** Like `SingleFlight`, but with one running operation for each key. */
 export class SingleFlightByKey<Result> {
   readonly #flights = new Map<string, Promise<Result>>()
 

@@ -5,7 +5,7 @@ import { type ProductData, writeEncryptedModel } from '../../backend/models/encr
 import { artFolder, type SampleModel, sampleModels, writeSampleModel } from '../vts/sample-models.ts'
 import { assetFolders } from '../vts/vts-folder.ts'
 
-/** Names under which the encrypted samples are sold. */
+/** Product names of the encrypted sample models. */
 const productNames: Readonly<Record<string, string>> = {
   Mochi: '糯米兔',
   Kohaku_v3: '琥珀狐 · 夏日祭典',
@@ -15,8 +15,8 @@ const productNames: Readonly<Record<string, string>> = {
 }
 
 /**
- * Adds to a VTube Studio folder what only the launcher knows: encrypted models, one that an interrupted download left
- * damaged, and a plain one without a picture.
+ * Adds sample models for the launcher to a VTube Studio folder: encrypted ones, a damaged one, and an unencrypted one
+ * without an icon.
  */
 export async function makeSampleModels(vtsFolder: string): Promise<void> {
   const encrypted = sampleModels.filter(model => !model.isPlain)
@@ -36,7 +36,7 @@ export async function makeSampleModels(vtsFolder: string): Promise<void> {
   rmSync(path.join(folder, 'icon.png'))
 }
 
-/** Makes `<folderName>.dat` of one sample in a VTube Studio folder. Gives its path. */
+/** Encrypts a sample model into a VTube Studio folder. Returns the file's path. */
 export async function writeModelFile(vtsFolder: string, model: SampleModel, productName = ''): Promise<string> {
   const folder = mkdtempSync(path.join(os.tmpdir(), 'sample-model-'))
   try {
@@ -50,7 +50,7 @@ export async function writeModelFile(vtsFolder: string, model: SampleModel, prod
   }
 }
 
-/** Many models to measure how long a list of them takes: every other one encrypted, all with pictures. */
+/** Creates many models for measurements. Every second one is encrypted, and all have icons. */
 export async function makeManyModels(vtsFolder: string, count: number): Promise<void> {
   const { models } = assetFolders(vtsFolder)
   for (let index = 0; index < count; index += 1) {
@@ -66,12 +66,12 @@ export async function makeManyModels(vtsFolder: string, count: number): Promise<
 }
 
 function productOf({ folderName, name, author, art }: SampleModel): ProductData {
-  const picture = readFileSync(path.join(artFolder, art)).toString('base64')
+  const image = readFileSync(path.join(artFolder, art)).toString('base64')
   return {
     product_name: productNames[folderName] ?? name,
     model_name: name,
     author,
     is_free: folderName === 'Yuzu',
-    icon: `data:image/png;base64,${picture}`,
+    icon: `data:image/png;base64,${image}`,
   }
 }

@@ -1,7 +1,7 @@
 import { createHash, randomBytes, scryptSync } from 'node:crypto'
 import { type MailCodes, newToken } from './mail-codes.ts'
-import type { Memory } from './memory.ts'
 import { Refusal, type Service, type ServiceRequest, type Visit } from './service.ts'
+import type { ServiceStorage } from './service-storage.ts'
 
 interface Account {
   readonly id: number
@@ -15,17 +15,17 @@ const purposes = { signIn: '登录验证码', registration: '注册验证码', r
 
 export class Accounts implements Service {
   readonly settings = ['QUOREL_ACCOUNT_SERVICE']
-  /** Whatever the accounts say: in the demo everybody can try to publish. */
+  /** Gives all accounts the right to publish, for the demo. */
   areAllCreators = false
   readonly #codes: MailCodes
   readonly #state: { accounts: Account[]; sessions: Record<string, string> }
-  /** Steps that a code has opened, by their token. Each works once. */
+  /** Steps that a confirmed code allows, by token. Each token works once. */
   readonly #allowed = new Map<string, { readonly step: 'register' | 'reset'; readonly mail: string }>()
   readonly #tickets = new Map<string, { readonly mail: string; readonly target: string }>()
 
-  constructor(memory: Memory, codes: MailCodes) {
+  constructor(storage: ServiceStorage, codes: MailCodes) {
     this.#codes = codes
-    this.#state = memory.part('accounts', { accounts: [], sessions: {} })
+    this.#state = storage.part('accounts', { accounts: [], sessions: {} })
   }
 
   readonly requests: Service['requests'] = {
@@ -50,7 +50,7 @@ export class Accounts implements Service {
     },
     'complete-registration': ({ content: { verified_token, password } }) => {
       requireLength(password)
-      const mail = this.#takeAllowed('register', verified_token)
+      const mail = this.#useAllowed('register', verified_token)
       return this.#signIn(this.add({ mail, password: String(password) }))
     },
     'send-reset-code': ({ content: { mail } }) => {
@@ -62,7 +62,7 @@ export class Accounts implements Service {
     }),
     'complete-reset': ({ content: { reset_token, password } }) => {
       requireLength(password)
-      const account = this.#account(this.#takeAllowed('reset', reset_token))
+      const account = this.#account(this.#useAllowed('reset', reset_token))
       account.password = sealed(String(password))
       this.signOutEverywhere(account.mail)
       return {}
@@ -82,7 +82,7 @@ export class Accounts implements Service {
     },
   }
 
-  /** Makes an account as if somebody had registered it earlier. */
+  /** Creates an account without registration. */
   add(given: { mail: string; password: string; username?: string; isCreator?: boolean }): Account {
     if (this.#find(given.mail)) throw new Refusal('该邮箱已注册', 'MAIL_TAKEN')
     const account = {
@@ -101,12 +101,12 @@ export class Accounts implements Service {
     this.#state.sessions = Object.fromEntries(others)
   }
 
-  /** The address of whoever the session belongs to; null for nobody. */
+  /** Returns the mail address of the session's account, or null. */
   ownerOf(session: string): string | null {
     return this.#state.sessions[digest(session)] ?? null
   }
 
-  /** Signs a web view in and sends it on. The second visit with one ticket fails. */
+  /** Signs in a web view by a ticket and redirects it. A ticket works once. */
   useTicket({ address, response }: Visit): void {
     const ticket = address.searchParams.get('ticket') ?? ''
     const found = this.#tickets.get(ticket)
@@ -152,7 +152,7 @@ export class Accounts implements Service {
     return token
   }
 
-  #takeAllowed(step: 'register' | 'reset', token: unknown): string {
+  #useAllowed(step: 'register' | 'reset', token: unknown): string {
     const allowed = this.#allowed.get(String(token))
     if (allowed?.step !== step) throw new Refusal('操作已过期，请重新发送验证码', 'STEP_EXPIRED')
     this.#allowed.delete(String(token))
@@ -174,7 +174,7 @@ function isPassword(account: Account, password: unknown): boolean {
   return sealed(String(password), account.password.split(':')[0]) === account.password
 }
 
-/** Only digests are kept: a session is nobody's business. */
+/** Returns the digest under which a session is stored. */
 function digest(session: string): string {
   return createHash('sha256').update(session).digest('hex')
 }

@@ -1,4 +1,4 @@
-/** The marketplace's drawing site, as a visitor sees it who is signed in under this name, or nobody's guest. */
+/** Returns a page of the drawing site for the signed-in visitor; an empty name for a guest. */
 export function drawingSite(visitor: string): string {
   const pictures = ['kohaku', 'velvet', 'lumen', 'yuzu'].map(name => `<img src="/pictures/${name}.png" alt="">`)
   return `<!doctype html><html lang="zh-CN"><meta charset="utf-8"><title>${visitor || '画室'}</title><style>${styles}</style>

@@ -4,16 +4,16 @@ import type { UnknownRecord } from '../../shared/records.ts'
 export type Fault =
   | { readonly kind: 'slow'; readonly milliseconds: number }
   | { readonly kind: 'silent' }
-  /** An error page in place of an answer. */
+  /** Answers with an error page. */
   | { readonly kind: 'broken'; readonly status: number }
   | { readonly kind: 'refusal'; readonly error: string; readonly code?: string }
-  /** The work is done, but the connection breaks before the answer. */
+  /** Carries out the request, but drops the connection before the answer. */
   | { readonly kind: 'lost answer' }
-  /** Members in place of the true ones; one that is undefined is missing. */
+  /** Replaces members of the answer; an undefined one is removed. */
   | { readonly kind: 'lie'; readonly members: UnknownRecord }
-  /** The connection breaks when this much of the file has been sent. */
+  /** Drops the connection after this percentage of the file. */
   | { readonly kind: 'cut'; readonly percent: number }
-  /** The file has another content than announced, and the same size. */
+  /** Sends a damaged file of the same size. */
   | { readonly kind: 'damage' }
 
 interface Waiting {
@@ -22,7 +22,7 @@ interface Waiting {
   left: number
 }
 
-/** What tests have asked to go wrong; the oldest fault of a request comes first. */
+/** Faults that tests have ordered. Each request gets the oldest one that fits. */
 export class Faults {
   #waiting: readonly Waiting[] = []
 

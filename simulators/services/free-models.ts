@@ -5,14 +5,14 @@ import { Refusal, type Service } from './service.ts'
 interface Campaign {
   readonly id: number
   readonly productId: number
-  /** Days from today; the last one counts as a whole. */
+  /** Days until the campaign ends; the last day counts completely. */
   readonly daysLeft: number
   readonly price: number
   readonly isLocked: boolean
   readonly cloudDisk?: CloudDisk
 }
 
-/** One that runs, one that waits on a cloud disk, and one that is over. */
+/** Campaigns of the demo: a running one, one on a cloud disk, and one that has ended. */
 const campaigns: readonly Campaign[] = [
   { id: 31, productId: 212, daysLeft: 4, price: 88, isLocked: true },
   {

@@ -7,26 +7,26 @@ import { FreeModels } from './free-models.ts'
 import { Letters } from './letters.ts'
 import { Releases } from './live-presets/releases.ts'
 import { MailCodes } from './mail-codes.ts'
-import { Memory } from './memory.ts'
 import { ModelCopies } from './model-copies.ts'
 import { ModelFiles } from './model-files.ts'
 import { serve } from './server.ts'
 import type { Service } from './service.ts'
+import { ServiceStorage } from './service-storage.ts'
 import { Shop } from './shop.ts'
 import { siteOf } from './site.ts'
 import { startV1Hosts } from './v1-hosts.ts'
 
 export type SimulatedServices = Awaited<ReturnType<typeof startServices>>
 
-/** Starts the maker's web services on this computer. With a folder they go on where they were left there. */
+/** Starts the simulated web services. With a folder they store their state there. */
 export async function startServices({ folder }: { readonly folder: string | null } = { folder: null }) {
-  const memory = new Memory(folder && path.join(folder, 'services.json'))
+  const storage = new ServiceStorage(folder && path.join(folder, 'services.json'))
   const faults = new Faults()
   const codes = new MailCodes()
   const files = new ModelFiles(faults)
-  const accounts = new Accounts(memory, codes)
-  const letters = new Letters(memory, codes)
-  const shop = new Shop({ memory, codes, accounts, letters, files })
+  const accounts = new Accounts(storage, codes)
+  const letters = new Letters(storage, codes)
+  const shop = new Shop({ memory: storage, codes, accounts, letters, files })
   const services: Readonly<Record<string, Service>> = {
     account: accounts,
     shop,
@@ -39,14 +39,14 @@ export async function startServices({ folder }: { readonly folder: string | null
   const site = { ...siteOf({ codes, accounts, shop, letters, files }), ...releases.site }
   const webShop = await startWebShop()
   const v1Hosts = await startV1Hosts()
-  const { server, origin } = await serve({ services, site, faults, onChange: () => memory.save() })
+  const { server, origin } = await serve({ services, site, faults, onChange: () => storage.save() })
   const filing = await startFilingSite()
   const settings = Object.entries(services).flatMap(([name, service]) =>
     service.settings.map(setting => [setting, `${origin}/${name}`] as const),
   )
   return {
     origin,
-    /** Leads the launcher here. */
+    /** Environment variables with the addresses of these services. */
     environment: {
       ...Object.fromEntries(settings),
       ...filing.environment,

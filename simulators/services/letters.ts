@@ -3,10 +3,10 @@ import path from 'node:path'
 import type { AuthRecord } from '../../shared/letters.ts'
 import { artFolder } from '../vts/sample-models.ts'
 import type { MailCodes } from './mail-codes.ts'
-import type { Memory } from './memory.ts'
 import { Refusal, type Service, type ServiceRequest } from './service.ts'
+import type { ServiceStorage } from './service-storage.ts'
 
-/** A letter as the service keeps it. `is_auth` 0 is under review. */
+/** A letter as the service stores it. `is_auth` is 0 while it is under review. */
 export type Letter = { -readonly [Member in keyof Omit<AuthRecord, Required>]: AuthRecord[Member] } & {
   order_id: string
   characterenum: string
@@ -20,14 +20,14 @@ type Application = Pick<Letter, 'order_id' | 'characterenum' | 'platform'> & Par
 
 export class Letters implements Service {
   readonly settings = ['QUOREL_LETTER_SERVICE']
-  /** Streamers that the platform knows by name. An ID that begins with 404 belongs to nobody. */
+  /** Names of streamers by their id on the platform. Ids that begin with 404 don't exist. */
   readonly nicknames: Record<string, string> = { '88421706': '星野小满' }
   readonly #codes: MailCodes
   readonly #state: { letters: Letter[] }
 
-  constructor(memory: Memory, codes: MailCodes) {
+  constructor(storage: ServiceStorage, codes: MailCodes) {
     this.#codes = codes
-    this.#state = memory.part('letters', { letters: [] })
+    this.#state = storage.part('letters', { letters: [] })
   }
 
   readonly requests: Service['requests'] = {
@@ -58,7 +58,7 @@ export class Letters implements Service {
     return this.#state.letters
   }
 
-  /** Letters that came with an order of the shop need no review. */
+  /** Adds an approved letter, as for an order in the shop. */
   addApproved(application: Application): void {
     this.#state.letters.push({ ...application, is_auth: 1, is_allowed: 1, ...companionOf(application) })
   }
@@ -66,7 +66,7 @@ export class Letters implements Service {
   approve(orderId: string): void {
     for (const letter of this.#of(orderId)) {
       Object.assign(letter, { is_auth: 1 }, companionOf(letter))
-      this.#codes.tell(letter.mail ?? '', '授权书已下发')
+      this.#codes.sendNotice(letter.mail ?? '', '授权书已下发')
     }
   }
 
@@ -74,7 +74,7 @@ export class Letters implements Service {
     for (const letter of this.#of(orderId)) letter.is_auth = -1
   }
 
-  /** The letter stays approved, but its pictures are held back. */
+  /** Blocks the images of an approved letter. */
   restrict(orderId: string): void {
     for (const letter of this.#of(orderId)) letter.is_allowed = 0
   }
@@ -93,7 +93,7 @@ export class Letters implements Service {
     const { streamer_id, mail } = isRefused ? letter : application
     Object.assign(letter, application, { streamer_id, mail, is_auth: isApproved ? 1 : 0 })
     if (!isApproved) {
-      this.#codes.tell(application.mail ?? '', '授权书申请已重新提交')
+      this.#codes.sendNotice(application.mail ?? '', '授权书申请已重新提交')
       return { message: '修改已提交' }
     }
     Object.assign(letter, companionOf(letter))
@@ -126,7 +126,7 @@ export class Letters implements Service {
   }
 }
 
-/** True for platforms that let nobody go live without a letter. */
+/** True for platforms that require a letter. */
 export function needsLetter(platform: string): boolean {
   return isDouyin(platform) || /tt语音/i.test(platform)
 }
@@ -143,7 +143,7 @@ function obstacle({ is_auth, is_allowed }: Pick<Letter, 'is_auth' | 'is_allowed'
 
 type Companion = Pick<AuthRecord, 'live_companion_state' | 'live_companion_receipt'>
 
-/** With an approved letter the model can be used in the platform's own program, too. */
+/** Returns the authorisation for the platform's own streaming program, which an approved letter includes. */
 function companionOf({ platform, streamer_id }: Application): Companion {
   if (!isDouyin(platform) || !streamer_id) return {}
   const receipt = { distributed_at: new Date().toISOString().slice(0, 16).replace('T', ' '), holder_count: 1 }

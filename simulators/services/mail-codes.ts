@@ -4,8 +4,10 @@ import { Refusal } from './service.ts'
 export interface SentMail {
   readonly to: string
   readonly subject: string
-  /** Absent in mails that only tell something. */
+  /** The code in the mail; absent in mails without a code. */
   readonly code?: string
+  /** Token that must be sent back with the code. */
+  readonly token?: string
 }
 
 interface OpenCode {
@@ -17,34 +19,34 @@ interface OpenCode {
 }
 
 const tenMinutes = 10 * 60_000
-/** None that looks like another. */
+/** Characters for codes, without those that look alike. */
 const letters = 'ABCDEFGHJKLMNPQRSTUVWXYZ23456789'
 
-/** Mails go into a list in place of a mailbox; the codes in them work like the real ones. */
+/** Collects mails in a list instead of sending them. The codes in them work. */
 export class MailCodes {
   readonly sent: SentMail[] = []
   readonly #open = new Map<string, OpenCode>()
 
-  /** The newest code that an address has got. */
+  /** Returns the newest code sent to an address. */
   codeFor(mail: string): string {
     return this.sent.findLast(({ to, code }) => to === mail && code)?.code ?? ''
   }
 
-  tell(to: string, subject: string): void {
+  sendNotice(to: string, subject: string): void {
     this.sent.push({ to, subject })
   }
 
-  /** Gives the token that the code comes back with. */
+  /** Sends a mail with a code. Returns the token that must be sent back with the code. */
   send(mail: string, purpose: string): string {
     if (!/^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(mail)) throw new Refusal('邮箱格式不正确', 'MAIL_INVALID')
     const code = Array.from({ length: 6 }, () => letters[randomInt(letters.length)]).join('')
     const token = newToken()
     this.#open.set(token, { mail, purpose, code, validUntil: Date.now() + tenMinutes, tries: 0 })
-    this.sent.push({ to: mail, subject: purpose, code })
+    this.sent.push({ to: mail, subject: purpose, code, token })
     return token
   }
 
-  /** Gives the address that has proved to be the user's. A code works once. */
+  /** Checks a code, and returns the confirmed mail address. A code works once. */
   confirm(token: unknown, purpose: string, code: unknown): string {
     const open = this.#open.get(String(token))
     if (!open || open.purpose !== purpose || open.validUntil < Date.now()) {

@@ -2,7 +2,7 @@ import type { ModelFiles } from './model-files.ts'
 import { products } from './products.ts'
 import type { Service } from './service.ts'
 
-/** The maker's own copies of what the shop sells, for files that were damaged. */
+/** Service that replaces damaged model files of the shop. */
 export class ModelCopies implements Service {
   readonly settings = ['QUOREL_MODEL_SERVICE']
   readonly #files: ModelFiles

@@ -9,13 +9,13 @@ import type { Faults } from './faults.ts'
 import { newToken } from './mail-codes.ts'
 import type { Visit } from './service.ts'
 
-/** What a model file is made from. */
+/** Description of a model file to create. */
 export interface SoldModel {
   readonly fileName: string
   readonly productName: string
   readonly modelName: string
   readonly author: string
-  /** PNG among the sample pictures. */
+  /** Name of a sample PNG. */
   readonly art: string
   readonly isFree: boolean
 }
@@ -25,11 +25,11 @@ interface ModelFile {
   readonly sha256: string
 }
 
-/** Makes real model files and hands them out, as slowly and as badly as a test or the demo wants. */
+/** Creates real model files, and sends them with the speed and faults that a test or the demo sets. */
 export class ModelFiles {
-  /** Zero sends as fast as it can. */
+  /** Download speed; 0 for no limit. */
   bytesPerSecond = 0
-  /** What was asked for: the file's name and the first byte. */
+  /** Requested files, with the first requested byte. */
   readonly sent: { readonly fileName: string; readonly from: number }[] = []
   readonly #faults: Faults
   readonly #files = new Map<string, Promise<ModelFile>>()
@@ -62,12 +62,12 @@ export class ModelFiles {
       ETag: `"${file.sha256}"`,
       ...(from > 0 ? { 'Content-Range': `bytes ${from}-${content.length - 1}/${content.length}` } : {}),
     })
-    for await (const piece of this.#pieces(content.subarray(from, end))) response.write(piece)
+    for await (const chunk of this.#chunks(content.subarray(from, end))) response.write(chunk)
     if (end < content.length) response.socket?.destroySoon()
     else response.end()
   }
 
-  async *#pieces(content: Buffer): AsyncGenerator<Buffer> {
+  async *#chunks(content: Buffer): AsyncGenerator<Buffer> {
     const size = this.bytesPerSecond > 0 ? Math.ceil(this.bytesPerSecond / 10) : content.length
     for (let start = 0; start < content.length; start += size) {
       if (this.bytesPerSecond > 0) await delay(100)
@@ -100,26 +100,26 @@ async function makeFile({ fileName, productName, modelName, author, art, isFree 
   }
 }
 
-/** Real models are big; a small one would be here before anybody sees it coming. */
+/** Returns a silent WAV file of this size, which makes a model file as large as a real one. */
 function silence(bytes: number): Buffer {
   const wave = Buffer.alloc(44 + bytes)
   wave.write('RIFF\0\0\0\0WAVEfmt ', 'latin1')
   wave.writeUInt32LE(36 + bytes, 4)
   const [plain, channels, rate] = [1, 1, 22_050]
-  for (const [place, value] of [
+  for (const [offset, value] of [
     [16, 16],
     [24, rate],
     [28, rate * 2],
     [40, bytes],
   ] as const)
-    wave.writeUInt32LE(value, place)
-  for (const [place, value] of [
+    wave.writeUInt32LE(value, offset)
+  for (const [offset, value] of [
     [20, plain],
     [22, channels],
     [32, 2],
     [34, 16],
   ] as const)
-    wave.writeUInt16LE(value, place)
+    wave.writeUInt16LE(value, offset)
   wave.write('data', 36, 'latin1')
   return wave
 }

@@ -1,17 +1,17 @@
 import type { ProductPrices } from '../../shared/shop.ts'
 import type { SoldModel } from './model-files.ts'
 
-/** Something that the simulated shop sells. */
+/** A product of the simulated shop. */
 export interface Product {
   readonly id: number
   readonly name: string
   readonly description: string
   readonly prices: ProductPrices
   readonly priceText?: string
-  /** Only one buyer gets it. */
+  /** True for a model that is sold only once. */
   readonly isUnique?: true
   readonly isCustom?: true
-  /** PNG among the sample pictures; absent for a product without a picture. */
+  /** Name of a sample PNG; absent for a product without an image. */
   readonly art?: string
   readonly delivery: Omit<SoldModel, 'productName' | 'isFree'> | CloudDisk
 }
@@ -23,7 +23,10 @@ export interface CloudDisk {
   readonly extract_code: string
 }
 
-/** The shop of the demo: every price mode, a model for one buyer, one made to order, one without a picture, one on a cloud disk. */
+/**
+ * Products of the demo. They cover every price mode, a model for one buyer, one made to order, one without an image,
+ * and one on a cloud disk.
+ */
 export const products: readonly Product[] = [
   {
     id: 218,

@@ -11,13 +11,13 @@ export interface Served {
   readonly services: Readonly<Record<string, Service>>
   readonly site: Site
   readonly faults: Faults
-  /** After each request that may have changed something. */
+  /** Called after each request that may have changed the state. */
   onChange(): void
 }
 
 type Handler = Service['requests'][string]
 
-/** Serves everything at one free port of this computer. */
+/** Starts a server for all services on a free port. */
 export async function serve(served: Served): Promise<{ readonly server: Server; readonly origin: string }> {
   const server = createServer((request, response) => {
     answer(served, { address: new URL(request.url ?? '/', origin), request, response }).catch(error => {

@@ -1,23 +1,23 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { UnknownRecord } from '../../shared/records.ts'
 
-/** One of the maker's web services. To add one: a file that makes it, and its name in `index.ts`. */
+/** A simulated web service. To add one, write a file that creates it, and name it in `index.ts`. */
 export interface Service {
-  /** Settings of the launcher that hold the service's address. */
+  /** Environment variables for the service's address. */
   readonly settings: readonly string[]
-  /** By the last part of their path: `sign-in`. What they return is the answer; a `Refusal` says no. */
+  /** Request handlers by the last part of the path, such as `sign-in`. They return the answer, or throw a `Refusal`. */
   readonly requests: Readonly<Record<string, (request: ServiceRequest) => object | Promise<object>>>
 }
 
 export interface ServiceRequest {
   readonly content: UnknownRecord
-  /** The sign-in that came along, or an empty text. */
+  /** Session of the signed-in user, or an empty text. */
   readonly session: string
-  /** Where the services stand: `http://127.0.0.1:8123`. */
+  /** Address of the services, such as `http://127.0.0.1:8123`. */
   readonly origin: string
 }
 
-/** Pages and files, by the first part of their path. */
+/** Handlers of pages and files by the first part of the path. */
 export type Site = Readonly<Record<string, (visit: Visit) => void | Promise<void>>>
 
 export interface Visit {

@@ -49,7 +49,7 @@ async function desk(): Promise<string> {
   return (await fetch(`${services.origin}/desk`)).text()
 }
 
-/** The button must be there. */
+/** Presses a button of the demo's control page. Fails when there is none. */
 async function press(action: string): Promise<void> {
   expect(await desk()).toContain(`action="${action}"`)
   await fetch(services.origin + action, { method: 'POST' })

@@ -2,10 +2,10 @@ import { randomInt } from 'node:crypto'
 import type { Accounts } from './accounts.ts'
 import { type Letters, needsLetter } from './letters.ts'
 import { type MailCodes, newToken } from './mail-codes.ts'
-import type { Memory } from './memory.ts'
 import type { ModelFiles } from './model-files.ts'
 import { type Product, products } from './products.ts'
 import { Refusal, type Service, type ServiceRequest } from './service.ts'
+import type { ServiceStorage } from './service-storage.ts'
 
 export interface Order {
   readonly id: string
@@ -15,14 +15,14 @@ export interface Order {
   readonly method: string
   readonly amount: number
   readonly streamer: { readonly streamer_name: string; readonly streamer_id: string; readonly party_name: string }
-  /** Names the payment in questions about it. */
+  /** Identifies the payment in requests about its state. */
   readonly token: string
   state: 'open' | 'paid' | 'expired'
   paidAt: string
 }
 
 interface Parts {
-  readonly memory: Memory
+  readonly memory: ServiceStorage
   readonly codes: MailCodes
   readonly accounts: Accounts
   readonly letters: Letters
@@ -34,7 +34,7 @@ const codePurpose = '订单邮箱验证码'
 export class Shop implements Service {
   readonly settings = ['QUOREL_SHOP_SERVICE']
   readonly products = products
-  /** False: paid orders come without the credential for their download. */
+  /** False to leave out the credential for the download of paid orders. */
   givesCredentials = true
   readonly #parts: Parts
   readonly #state: { orders: Order[]; provedMails: string[] }
@@ -80,21 +80,21 @@ export class Shop implements Service {
     return this.#state.orders
   }
 
-  /** What the user does in the payment program. */
+  /** Pays an order like the user in the payment app. */
   pay(orderId: string): void {
     const order = this.#state.orders.find(({ id, state }) => id === orderId && state === 'open')
     if (!order) throw new Refusal('没有待支付的订单')
     order.state = 'paid'
     order.paidAt = new Date().toISOString()
     const product = this.#product(order.productId)
-    this.#parts.codes.tell(order.mail, `订单已支付：${product.name}`)
+    this.#parts.codes.sendNotice(order.mail, `订单已支付：${product.name}`)
     if (carriesLetter(product, order.platform)) {
       const { streamer, platform, mail } = order
       this.#parts.letters.addApproved({ order_id: order.id, characterenum: product.name, platform, mail, ...streamer })
     }
   }
 
-  /** A purchase as if it had been made earlier. Gives the order's number. */
+  /** Adds an earlier purchase. Returns the order's number. */
   addPurchase(productId: number, mail: string): string {
     const streamer = { streamer_name: '', streamer_id: '', party_name: '' }
     const order = { id: `20260101${randomInt(1e9, 1e10)}`, productId, mail, streamer, token: newToken() }
@@ -131,7 +131,7 @@ export class Shop implements Service {
       this.#state.provedMails.includes(order.mail) || this.#parts.accounts.ownerOf(session) === order.mail
     if (!isProved) throw new Refusal('请先验证邮箱', 'MAIL_NOT_PROVED')
     this.#examine(order, product)
-    // Whoever lost the first answer asks again, and must not find two bills.
+    // Returns the open order when the same one is placed again, since the first answer may have been lost
     const same = this.orders.find(other => other.state === 'open' && describe(other) === describe(order))
     if (!same) this.#state.orders.push(order)
     return same ?? order
@@ -163,7 +163,7 @@ export class Shop implements Service {
     }
   }
 
-  /** Those of the account, and those whose number the buyer knows. */
+  /** Returns the purchases of the account, and those whose order numbers the request names. */
   #purchasesOf({ content, session }: ServiceRequest): Order[] {
     const owner = this.#parts.accounts.ownerOf(session)
     const numbers = [content.order_id, ...(Array.isArray(content.orders) ? content.orders : [])]
@@ -192,7 +192,10 @@ export class Shop implements Service {
   }
 }
 
-/** Platforms that want a letter cost twice the price, unless the product says otherwise. */
+/**
+ * Returns the price for a platform. If the platform requires a letter, the price doubles unless the product says
+ * otherwise.
+ */
 export function amountOf({ prices }: Product, platform: string): number {
   const base = Number(prices.product_price)
   if (!needsLetter(platform) || prices.authorization_price_mode === 'unified') return base

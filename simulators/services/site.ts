@@ -19,7 +19,7 @@ interface Parts {
   readonly files: ModelFiles
 }
 
-/** What a person visits: pictures, downloads, the page behind a payment code, and a desk for the demo. */
+/** Pages and files of the web site: images, downloads, the payment page, and a control page for the demo. */
 export function siteOf({ codes, accounts, shop, letters, files }: Parts): Site {
   return {
     files: visit => files.send(visit),
@@ -30,8 +30,8 @@ export function siteOf({ codes, accounts, shop, letters, files }: Parts): Site {
     ai: visit => send(visit, drawingSite(escaped(cookieOf(visit)))),
     help: visit => show(visit, '<h1>使用教程</h1>'),
     pay: visit => {
-      const [, , id = '', picture] = visit.address.pathname.split('/')
-      if (picture) return sendCode(visit, `${visit.address.origin}/pay/${id}`)
+      const [, , id = '', image] = visit.address.pathname.split('/')
+      if (image) return sendCode(visit, `${visit.address.origin}/pay/${id}`)
       if (visit.request.method === 'POST') shop.pay(id)
       const order = shop.orders.find(order => order.id === id)
       if (!order) return void visit.response.writeHead(404).end()
@@ -42,7 +42,7 @@ export function siteOf({ codes, accounts, shop, letters, files }: Parts): Site {
         isOpen ? button(`/pay/${id}`, '支付') : `<p>${order.state}</p>`,
       )
     },
-    desk: visit => {
+    controlPage: visit => {
       const [, , act = '', id = ''] = visit.address.pathname.split('/')
       if (visit.request.method === 'POST') {
         if (act === 'pay') shop.pay(id)
@@ -93,7 +93,7 @@ function show(visit: Visit, ...parts: readonly string[]): void {
   send(visit, head + parts.join(''))
 }
 
-/** No page may stand in a frame. */
+/** Sends a page that can't be shown in a frame. */
 function send({ response }: Visit, page: string): void {
   response.writeHead(200, { 'Content-Type': 'text/html; charset=utf-8', 'X-Frame-Options': 'DENY' }).end(page)
 }
@@ -106,11 +106,11 @@ function sendCode({ response }: Visit, address: string): void {
 function sendPicture({ address, response }: Visit): void {
   const file = insideFolder(artFolder, path.posix.basename(address.pathname))
   if (!file) return void response.writeHead(404).end()
-  const picture = createReadStream(file)
+  const image = createReadStream(file)
   const type = file.endsWith('.svg') ? 'image/svg+xml' : 'image/png'
-  picture.once('open', () => response.writeHead(200, { 'Content-Type': type }))
-  picture.once('error', () => response.writeHead(404).end())
-  picture.pipe(response)
+  image.once('open', () => response.writeHead(200, { 'Content-Type': type }))
+  image.once('error', () => response.writeHead(404).end())
+  image.pipe(response)
 }
 
 function cookieOf({ request }: Visit): string {

@@ -2,10 +2,10 @@ import { createServer, type RequestListener } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import type { V1Releases } from '../../app/lib/v1-launcher/release-asset.ts'
 
-/** The code hosts with the launcher of the previous generation: one release for each edition. */
+/** Simulates the code hosts with a release of the launcher's first version for each edition. */
 export async function startV1Hosts() {
   const hosts = {
-    /** What both releases hold; null when nothing was published. */
+    /** The program in both releases; null when there is none. */
     program: null as Buffer | null,
     addresses: {} as V1Releases,
     async stop() {

@@ -8,29 +8,28 @@ import { type CommandName, commands } from '../../backend/commands/index.ts'
 import type { AnyAnswer } from '../../shared/results.ts'
 import { type SimulatedServices, startServices } from './index.ts'
 
-/** The maker's services, a VTube Studio folder and a state folder of their own, for one test file. */
+/** Gives a test file its own web services, VTube Studio folder and state folder. */
 export function withServices() {
-  const place = {
+  const fixture = {
     services: undefined as unknown as SimulatedServices,
     vts: '',
     /** Progress lines and log texts since the test began. */
     progress: [] as Progress[],
     log: [] as string[],
 
-    /** A new installation in place of the one that is there. */
+    /** Replaces the VTube Studio folder by a new, empty installation. */
     installVts() {
-      rmSync(place.vts, { recursive: true, force: true })
-      mkdirSync(path.join(place.vts, 'VTube Studio_Data'), { recursive: true })
-      writeFileSync(path.join(place.vts, 'VTube Studio.exe'), '')
+      rmSync(fixture.vts, { recursive: true, force: true })
+      mkdirSync(path.join(fixture.vts, 'VTube Studio_Data'), { recursive: true })
+      writeFileSync(path.join(fixture.vts, 'VTube Studio.exe'), '')
     },
 
-    /** Runs a command as its callers do. */
     async run(name: CommandName, args: Readonly<Record<string, string | boolean | object>> = {}): Promise<AnyAnswer> {
       const command = await commands[name]()
       const context = {
         args: new CommandArguments(args),
-        progress: (progress: Progress) => place.progress.push(progress),
-        log: (text: string) => place.log.push(text),
+        progress: (progress: Progress) => fixture.progress.push(progress),
+        log: (text: string) => fixture.log.push(text),
       }
       const result = await command(context)
       if (!result) throw new Error(`${name} gave no result`)
@@ -41,20 +40,20 @@ export function withServices() {
   const before = { ...process.env }
 
   beforeAll(async () => {
-    place.services = await startServices()
-    place.vts = path.join(folder, 'VTube Studio')
-    place.installVts()
-    Object.assign(process.env, place.services.environment, { APPDATA: folder })
+    fixture.services = await startServices()
+    fixture.vts = path.join(folder, 'VTube Studio')
+    fixture.installVts()
+    Object.assign(process.env, fixture.services.environment, { APPDATA: folder })
   })
   beforeEach(() => {
-    place.services.faults.clear()
-    place.progress = []
-    place.log = []
+    fixture.services.faults.clear()
+    fixture.progress = []
+    fixture.log = []
   })
   afterAll(async () => {
     process.env = before
-    await place.services.stop()
+    await fixture.services.stop()
     rmSync(folder, { recursive: true })
   })
-  return place
+  return fixture
 }

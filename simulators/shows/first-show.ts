@@ -8,7 +8,7 @@ import { tune } from '../services/live-presets/tune.ts'
 import { parseUnityJson } from '../vts/unity-json.ts'
 import { assetFolders } from '../vts/vts-folder.ts'
 
-/** Puts a small show, and the cameras for it, into the panel of somebody who has never opened it. */
+/** Adds a small workflow and its cameras to a control panel that was never opened. */
 export function welcomeWithShow(folder: string, vtsFolder: string): void {
   if (readSharedRendererStateKey(CP_STATE_KEY) !== null) return
   writeSharedRendererStateKey(CP_STATE_KEY, {
@@ -20,7 +20,7 @@ export function welcomeWithShow(folder: string, vtsFolder: string): void {
 
 const showId = 'wf_first_show'
 
-/** Milliseconds of a bar. The music has eight. */
+/** Milliseconds per bar. The music has eight bars. */
 const bar = 3200
 
 const notes = `
@@ -35,10 +35,11 @@ const cameras = [
 
 const lanes = ['Face', 'Stage', 'Camera', 'Music'].map((label, index) => ({ id: `track_${index + 1}`, label }))
 
-/** Begins each step on a beat of the music. Expressions come and go with the same key. */
+/** Returns the workflow. Each step starts on a beat of the music, and each expression is toggled by the same hotkey. */
 function firstShow(folder: string, vtsFolder: string): object {
   const keys = keysOfInky(vtsFolder)
-  const face = (name: string, at: number) => step('Face', 'expressions', 'expression', keys.get(name) ?? '', name, at)
+  const expression = (name: string, at: number) =>
+    step('Face', 'expressions', 'expression', keys.get(name) ?? '', name, at)
   const item = (file: string, at: number, place: object) => {
     const made = step('Stage', 'items', 'item', file, path.parse(file).name, at)
     return { ...made, params: { loadSettings: { useTransform: true, size: 0.32, ...place } } }
@@ -48,23 +49,23 @@ function firstShow(folder: string, vtsFolder: string): object {
     return { ...step('Camera', 'cameras', 'camera', id, name, at), durationMs: 800 }
   }
   const steps = [
-    // The model has no key for it yet
+    // The model has no hotkey for this background yet
     { ...step('Stage', 'backgrounds', 'background', 'beach', 'beach', 0), requireReload: true },
     camera(0, 0),
-    face('Star eyes', 0.25),
+    expression('Star eyes', 0.25),
     item('guitar.png', 1, { positionX: -0.5, positionY: -0.3 }),
     item('mic.png', 1.5, { positionX: 0.4, positionY: -0.4 }),
     camera(1, 2),
-    face('Blush', 2),
+    expression('Blush', 2),
     { ...step('Stage', 'backgrounds', 'physicsWind', 'physics_wind', 'Sea breeze', 3), durationMs: 2 * bar },
-    face('Star eyes', 4),
+    expression('Star eyes', 4),
     camera(0, 4),
-    face('Heart eyes', 4.5),
+    expression('Heart eyes', 4.5),
     step('Stage', 'postfx', 'postfx', 'Dreamy glow', 'Dreamy glow', 5),
     camera(1, 6),
     item('sparkle', 6, { positionX: 0.1, positionY: 0.4 }),
-    face('Heart eyes', 7.5),
-    face('Blush', 7.5),
+    expression('Heart eyes', 7.5),
+    expression('Blush', 7.5),
     camera(0, 8),
   ]
   return { id: showId, name: 'Summer evening', steps, tracks: lanes, audios: [music(folder)] }
@@ -86,7 +87,7 @@ function step(lane: string, moduleId: string, type: string, targetId: string, ta
   }
 }
 
-/** The keys of the model that the simulated VTube Studio begins with. */
+/** Returns the hotkey ids of the simulated VTube Studio's first model, by name. */
 function keysOfInky(vtsFolder: string): ReadonlyMap<string, string> {
   const file = path.join(assetFolders(vtsFolder).models, 'Inky', 'Inky.vtube.json')
   const { Hotkeys } = parseUnityJson(readFileSync(file, 'utf8')) as {
@@ -110,10 +111,11 @@ function music(folder: string): object {
   }
 }
 
-/** The loudest moments, as they are drawn. The samples are bytes around 128. */
+/** Returns the peaks of the music for its clip in the timeline. Samples are bytes around 128. */
 function waveOf(samples: Uint8Array): readonly number[] {
   const length = Math.ceil(samples.length / 320)
-  const loudest = (part: Uint8Array) => part.reduce((most, value) => Math.max(most, Math.abs(value - 128)), 0)
+  const loudest = (part: Uint8Array) =>
+    part.reduce((loudestValue, value) => Math.max(loudestValue, Math.abs(value - 128)), 0)
   const peaks = Array.from({ length: 320 }, (_, index) =>
     loudest(samples.subarray(index * length, (index + 1) * length)),
   )

@@ -25,7 +25,10 @@ export class Backgrounds {
     return entriesOf(this.#folder).includes(fileName)
   }
 
-  /** Backgrounds go by their name without ending. False: VTube Studio does not know this one, or its file is gone. */
+  /**
+   * Shows a background by its file name without extension. False when VTube Studio doesn't know it, or its file is
+   * missing.
+   */
   show(name: string): boolean {
     if (this.#settings.newBackgrounds === 'at once') this.#known = this.#scan()
     if (!this.#known.includes(name) || !this.#scan().includes(name)) return false

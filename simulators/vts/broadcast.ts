@@ -2,7 +2,7 @@ import { createSocket } from 'node:dgram'
 import { newID } from './model-file.ts'
 import type { PluginApi } from './plugin-api.ts'
 
-/** Tells every 2 seconds where the API is, also while it is closed. */
+/** Broadcasts the API's port every 2 seconds, even while the API is closed. */
 export function startBroadcast(broadcastPort: number, api: PluginApi): void {
   const socket = createSocket('udp4').unref()
   const instanceID = newID()

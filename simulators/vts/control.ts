@@ -11,7 +11,7 @@ interface ControlParts {
   readonly quit: () => void
 }
 
-/** What tests can read and set, apart from the API that plugins use. */
+/** Functions for tests that the plugin API doesn't have. */
 export class Control {
   readonly #parts: ControlParts
 
@@ -47,11 +47,11 @@ export class Control {
   }
 
   #keepFaults(): void {
-    changeSimulatorFile(this.#parts.root, { faults: this.#parts.faults.lasting })
+    changeSimulatorFile(this.#parts.root, { faults: this.#parts.faults.permanent })
   }
 }
 
-/** The methods of a class as they look from another process. */
+/** The methods of a class as another process calls them. */
 export type Remote<Methods> = {
   readonly [Name in keyof Methods]: Methods[Name] extends (...given: infer Given) => infer Result
     ? (...given: Given) => Promise<Awaited<Result>>
@@ -66,10 +66,10 @@ interface Call {
 
 type Answer = { readonly result: unknown } | { readonly error: string }
 
-/** One call per connection. Gives the port. */
+/** Serves calls of other processes, one per connection. Returns the port. */
 export function serveControl(targets: Record<Call['target'], object>): Promise<number> {
   const server = createServer({ allowHalfOpen: true }, socket => {
-    const answer = readAll(socket).then(call => carryOut(targets, call))
+    const answer = readAll(socket).then(call => runCall(targets, call))
     answer.then(content => socket.end(JSON.stringify(content))).catch(() => socket.destroy())
   })
   return new Promise((resolve, reject) => {
@@ -81,7 +81,7 @@ export function serveControl(targets: Record<Call['target'], object>): Promise<n
   })
 }
 
-async function carryOut(targets: Record<Call['target'], object>, text: string): Promise<Answer> {
+async function runCall(targets: Record<Call['target'], object>, text: string): Promise<Answer> {
   try {
     const { target, method, given } = JSON.parse(text) as Call
     const called = targets[target] as Record<string, (...given: readonly unknown[]) => unknown>
@@ -99,7 +99,7 @@ export async function callControl(port: number, call: Call): Promise<unknown> {
   return answer.result
 }
 
-/** The text up to the end of the other side, which may still wait for an answer. */
+/** Reads all text that the caller sends. The connection stays open for the answer. */
 function readAll(socket: Socket): Promise<string> {
   return new Promise((resolve, reject) => {
     let text = ''
@@ -110,7 +110,7 @@ function readAll(socket: Socket): Promise<string> {
   })
 }
 
-/** The system closes all connections of a process that ends, however it ends. */
+/** Waits until a process ends, by a connection that the system closes then. */
 export function untilProcessEnds(port: number): Promise<void> {
   return new Promise(resolve => {
     const socket = connect(port, '127.0.0.1')

@@ -7,11 +7,11 @@ export interface EffectConfig {
   readonly internalID: string
   readonly explanation: string
   readonly type: EffectValueType
-  /** Above 0, the effect is on. */
+  /** True for the setting that turns the effect on when it is above 0. */
   readonly activates: boolean
   readonly min: number
   readonly max: number
-  /** Values are kept as the texts that the API takes. */
+  /** Default value as text, the form that the API uses. */
   readonly defaultValue: string
   readonly hasAlpha: boolean
 }
@@ -41,7 +41,7 @@ const configsByPlainID = new Map(
   ]),
 )
 
-/** Takes an id in any case, with or without "_" and "-". */
+/** Finds a setting by its id. Ignores letter case, "_" and "-". */
 export function findEffectConfig(id: string): EffectConfig | undefined {
   return configsByPlainID.get(plainID(id))
 }
@@ -67,7 +67,7 @@ function effectConfig(effectID: string, name: string, description: string): Effe
   }
 }
 
-/** `Custom1TextureFile` is `custom_1_texture_file`. */
+/** Converts `Custom1TextureFile` to `custom_1_texture_file`. */
 function snakeCase(name: string): string {
   return name.replace(/(?<=[a-z])(?=[A-Z0-9])|(?<=\d)(?=[A-Z])/g, '_').toLowerCase()
 }

@@ -4,7 +4,7 @@ import { entriesOf } from './live2d-files.ts'
 import type { Settings } from './settings.ts'
 import type { VtsFolder } from './vts-folder.ts'
 
-const ENDING = '.effects.json'
+const EXTENSION = '.effects.json'
 
 export type EffectValues = ReadonlyMap<string, string>
 
@@ -14,7 +14,10 @@ const shapes = {
   packed: { PresetName: '', EffectData: '' },
 }
 
-/** Content of a preset file. Its real shape is not public, only that it names values by `internalID`. */
+/**
+ * Returns the content of a preset file. The real format isn't public, so tests can choose the shape. Values are named
+ * by `internalID`.
+ */
 export function effectPreset(name: string, values: EffectValues, shape: Settings['effectPresetShape']): object {
   const members = Object.fromEntries(values)
   if (shape === 'packed') return { PresetName: name, EffectData: pack(members) }
@@ -41,20 +44,20 @@ export class EffectPresets {
     this.#settings = settings
   }
 
-  /** As last read from the disk, for some seconds. */
+  /** Lists the preset names. Caches them for some seconds. */
   list(): readonly string[] {
     if (performance.now() - this.#readAt >= this.#settings.effectPresetsCached) {
-      const files = entriesOf(this.#folder.folders.effects).filter(file => file.endsWith(ENDING))
-      this.#names = files.map(file => file.slice(0, -ENDING.length))
+      const files = entriesOf(this.#folder.folders.effects).filter(file => file.endsWith(EXTENSION))
+      this.#names = files.map(file => file.slice(0, -EXTENSION.length))
       this.#readAt = performance.now()
     }
     return this.#names
   }
 
-  /** Values by `internalID`, or null when the file is missing or VTube Studio cannot make sense of it. */
+  /** Reads a preset's values by `internalID`. Null when the file is missing or unreadable. */
   read(name: string): EffectValues | null {
-    if (!entriesOf(this.#folder.folders.effects).includes(name + ENDING)) return null
-    const file = path.join(this.#folder.folders.effects, name + ENDING)
+    if (!entriesOf(this.#folder.folders.effects).includes(name + EXTENSION)) return null
+    const file = path.join(this.#folder.folders.effects, name + EXTENSION)
     const known = this.#entriesIn(file).filter(
       ([id, value]) => findEffectConfig(id)?.internalID === id && typeof value === 'string',
     )

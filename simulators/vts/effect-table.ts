@@ -1,6 +1,7 @@
 /**
- * What VTube Studio's effects can be set to: a switch from 0 to 1, a number with its range and its usual value, a colour with
- * or without opacity, or a picture. A test plays in earnest only against all of them.
+ * All settings of VTube Studio's effects: a switch from 0 to 1, a number with minimum, maximum and default, a colour
+ * with or without opacity, or an image. The list is complete, so that tests meet as many settings as the real program
+ * has.
  */
 export const effectTable = {
   ColorGrading: {

@@ -17,7 +17,7 @@ import type { Models } from './models.ts'
 import { ApiError, flagIn, isBetween, numberIn, type RequestTable, recordsIn, textIn, textsIn } from './request.ts'
 import type { Settings } from './settings.ts'
 
-/** VTube Studio is not consistent in the case of these words. */
+/** Names of value types in the API, whose letter case is inconsistent. */
 const typeWords: Record<EffectValueType, string> = {
   float: 'Float',
   int: 'Int',
@@ -35,7 +35,7 @@ interface EffectsParts {
   readonly events: Events
 }
 
-/** Post-processing: whether it is on, the present value of every config, and the preset that they came from. */
+/** State of the post-processing effects. */
 export class Effects {
   readonly #parts: EffectsParts
   readonly #values = new Map(effectConfigs.map(config => [config.internalID, config.defaultValue]))
@@ -58,7 +58,7 @@ export class Effects {
     },
   }
 
-  /** False: VTube Studio cannot read the preset. */
+  /** Loads an effect preset. False when it can't be read. */
   loadPreset(name: string, on = true): boolean {
     const values = this.#parts.presets.read(name)
     if (!values) return false
@@ -112,7 +112,7 @@ export class Effects {
     return values
   }
 
-  /** The text in its plain form, numbers kept in range; undefined when it is not of the config's type. */
+  /** Normalises a value, and limits numbers to their range. Undefined when the text doesn't fit the type. */
   #readValue(config: EffectConfig, text: string): string | undefined {
     switch (config.type) {
       case 'float':
@@ -125,12 +125,12 @@ export class Effects {
         if (!/^[0-9a-f]{8}$/i.test(text)) return undefined
         return config.hasAlpha ? text.toUpperCase() : `${text.slice(0, 6).toUpperCase()}FF`
       case 'sceneItem':
-        return text === '' || (/\.(png|jpg)$/.test(text) && this.#hasPicture(config, text)) ? text : undefined
+        return text === '' || (/\.(png|jpg)$/.test(text) && this.#hasImage(config, text)) ? text : undefined
     }
   }
 
-  /** What lies over the whole picture comes from the backgrounds. */
-  #hasPicture({ enumID }: EffectConfig, fileName: string): boolean {
+  /** True when the effect's image file exists. Overlays use backgrounds, all other effects items. */
+  #hasImage({ enumID }: EffectConfig, fileName: string): boolean {
     const { backgrounds, itemFiles } = this.#parts
     return enumID.startsWith('SimpleOverlay') ? backgrounds.hasFile(fileName) : Boolean(itemFiles.find(fileName))
   }
@@ -201,7 +201,7 @@ function isRestricted(config: EffectConfig): boolean {
   return effects.some(effect => effect.isRestricted && effect.configs.includes(config))
 }
 
-/** All members are always there; only those of the config's own type mean anything. */
+/** Returns the value members of all types. Only those of the setting's type have a meaning. */
 function valueMembers({ type, min, max, defaultValue, hasAlpha }: EffectConfig, value: string) {
   const [isFloat, isInt, isBool] = [type === 'float', type === 'int', type === 'bool']
   return {

@@ -3,7 +3,7 @@ import { hotkeyActions, isID } from './model-file.ts'
 import { ApiError, flagIn, type RequestTable, recordIn, type Session, textIn, textsIn } from './request.ts'
 
 interface EventRule {
-  /** Refuses a configuration that makes no sense. */
+  /** Throws for an invalid configuration. */
   readonly check?: (config: UnknownRecord) => void
   readonly wanted?: (config: UnknownRecord, data: UnknownRecord) => boolean
 }
@@ -43,7 +43,7 @@ function isWanted(wanted: readonly string[], value: string): boolean {
   return wanted.length === 0 || wanted.includes(value)
 }
 
-/** Tells plugins what happens, each only what it asked for. */
+/** Sends events to the plugins that have subscribed to them. */
 export class Events {
   readonly #send: (session: Session, event: string, data: UnknownRecord) => void
   readonly #subscribers = new Set<Session>()

@@ -20,7 +20,7 @@ export class Expression {
     return this.#on && performance.now() < this.#endsAt
   }
 
-  /** Seconds until it ends by itself; 0 when it does not. */
+  /** Seconds until the expression ends by itself; 0 if it doesn't. */
   get secondsRemaining(): number {
     return this.active && Number.isFinite(this.#endsAt) ? (this.#endsAt - performance.now()) / 1000 : 0
   }

@@ -2,7 +2,7 @@ import { isDeepStrictEqual } from 'node:util'
 import type { UnknownRecord } from '../../shared/records.ts'
 import type { Fault, NamedFault } from './settings.ts'
 
-/** The faults that tests have asked for; the oldest that fits a request is used first. */
+/** Faults that tests have ordered. Each request gets the oldest one that fits. */
 export class Faults {
   #waiting: readonly { readonly fault: NamedFault; left: number }[] = []
 
@@ -10,7 +10,7 @@ export class Faults {
     for (const fault of faults) this.add(fault)
   }
 
-  get lasting(): readonly NamedFault[] {
+  get permanent(): readonly NamedFault[] {
     return this.#waiting.filter(({ fault }) => fault.times === 'always').map(({ fault }) => fault)
   }
 

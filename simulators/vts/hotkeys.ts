@@ -16,7 +16,7 @@ import type { Settings } from './settings.ts'
 import type { VtsFolder } from './vts-folder.ts'
 
 const QUEUE_LENGTH = 32
-/** The API names the file of these only. */
+/** Actions for which the API reports the hotkey's file. */
 const actionsWithFile = [
   'ToggleExpression',
   'TriggerAnimation',
@@ -37,7 +37,7 @@ interface HotkeysParts {
   readonly events: Events
 }
 
-/** The hotkeys of the loaded model. Every fifth frame takes one from the queue. */
+/** Triggers hotkeys of the loaded model, one every five frames. */
 export class Hotkeys {
   readonly #parts: HotkeysParts
   readonly #lastTriggers = new Map<string, number>()
@@ -58,7 +58,7 @@ export class Hotkeys {
     },
   }
 
-  /** Finds the hotkey by id or, in any case, by name, and carries it out when its turn comes. */
+  /** Finds a hotkey by its id, or by its name in any letter case, and triggers it when its turn comes. */
   async trigger(idOrName: string, byPlugin: boolean): Promise<Hotkey> {
     const model = this.#parts.models.current
     if (!model) throw new ApiError(201, 'No model is loaded.')
@@ -71,7 +71,7 @@ export class Hotkeys {
       throw new ApiError(206, 'The model changed before the hotkey had its turn.')
     if (this.#parts.models.windowOpen) throw new ApiError(205, 'Hotkeys do not work while a window is open.')
     if (!hotkey.IsActive) throw new ApiError(206, 'The hotkey is switched off.')
-    if (!this.#carryOut(hotkey, model)) throw new ApiError(204, 'The file of the hotkey is missing.')
+    if (!this.#trigger(hotkey, model)) throw new ApiError(204, 'The file of the hotkey is missing.')
     this.#announce(hotkey, model, byPlugin)
     return hotkey
   }
@@ -90,8 +90,8 @@ export class Hotkeys {
     this.#waiting -= 1
   }
 
-  /** False: the file that the hotkey needs is missing. */
-  #carryOut(hotkey: Hotkey, model: LoadedModel): boolean {
+  /** Does what a hotkey says. False when its file is missing. */
+  #trigger(hotkey: Hotkey, model: LoadedModel): boolean {
     const { models, items, scenes, effects, overlay, backgrounds } = this.#parts
     switch (hotkey.Action) {
       case 'ToggleExpression':
@@ -161,7 +161,7 @@ export class Hotkeys {
     }
   }
 
-  /** The sample Live2D items have no hotkeys. */
+  /** Refuses hotkeys of items, since the sample items have none. */
   #refuseItemHotkey(instanceID: string): never {
     const isThere = this.#parts.items.find(instanceID)?.file.type === 'Live2D'
     throw isThere

@@ -14,7 +14,7 @@ import {
   changeWindow,
   defaultSettings,
   type Fault,
-  hardestMood,
+  hardestSettings,
   readSimulatorFile,
   type Settings,
 } from './settings.ts'
@@ -25,14 +25,16 @@ import { assetFolders, PROGRAM_FILE } from './vts-folder.ts'
 const ERRORS_FILE = 'simulator-errors.txt'
 
 export interface SimulatedVtsOptions {
-  /** Filled with samples when it holds no VTube Studio yet. A temporary one when left out, removed by `stop`. */
+  /**
+   * Folder of the installation. Samples are added if it is empty. By default a temporary folder, which `stop` deletes.
+   */
   readonly folder?: string
-  /** False leaves the program closed. */
+  /** False to leave the program closed. */
   readonly running?: boolean
   readonly settings?: Partial<Settings>
 }
 
-/** Makes or takes an installation of the simulated VTube Studio and starts its program. */
+/** Creates or reuses an installation of the simulated VTube Studio, and starts it. */
 export async function startSimulatedVts(options: SimulatedVtsOptions = {}): Promise<SimulatedVts> {
   const temporary = options.folder ? null : mkdtempSync(path.join(os.tmpdir(), 'simulated-vts-'))
   const folder = options.folder ?? path.join(temporary ?? '', 'VTube Studio')
@@ -49,13 +51,13 @@ export async function startSimulatedVts(options: SimulatedVtsOptions = {}): Prom
   return vts
 }
 
-/** `VTS_MOOD=hardest` before a run of tests shows what their program is worth on a bad evening. */
+/** With `VTS_MOOD=hardest` all tests run with the most difficult VTube Studio. */
 function moodOfRun(): Partial<Settings> {
-  return process.env.VTS_MOOD === 'hardest' ? hardestMood : {}
+  return process.env.VTS_MOOD === 'hardest' ? hardestSettings : {}
 }
 
 export class SimulatedVts {
-  /** The installation: what the user would choose as VTube Studio's folder. */
+  /** Folder of the installation, which the user would choose as VTube Studio's folder. */
   readonly folder: string
   readonly programFile: string
   readonly folders: ReturnType<typeof assetFolders>
@@ -70,21 +72,21 @@ export class SimulatedVts {
     this.#window = window
   }
 
-  /** The second program that runs from this folder, when there is one. */
+  /** The second program that runs from this folder. */
   get second(): SimulatedVts {
     return new SimulatedVts(this.folder, null, 1)
   }
 
-  /** Port of the plugin API: the one in use, else the one in the settings. */
+  /** Port of the plugin API: the open one, or while closed the one in the settings. */
   get port(): number {
     return this.#running?.port || configuredPort(this.folders.config)
   }
 
-  // The program's life. It may as well be started and ended by others, through its program file and its process.
+  // Starting and ending the program. The launcher can do so, too, through the program file and the process.
 
   async start(...programArguments: string[]): Promise<void> {
     const errors = openSync(path.join(this.folder, ERRORS_FILE), 'a')
-    // Windows starts no scripts, so there the program file is handed to Node.
+    // The program file is a script, which Windows can't start
     const [command, ...given] = process.platform === 'win32' ? [process.execPath, this.programFile] : [this.programFile]
     const child = spawn(command, [...given, ...programArguments], {
       cwd: this.folder,
@@ -96,7 +98,7 @@ export class SimulatedVts {
     await this.#untilStarted(child)
   }
 
-  /** Waits for a program that somebody else is starting. */
+  /** Waits until the launcher has started the program. */
   async untilRunning(): Promise<void> {
     while (!(await this.isRunning())) await delay(10)
   }
@@ -108,7 +110,7 @@ export class SimulatedVts {
     )
   }
 
-  /** As the user closes it: it saves its files and ends. */
+  /** Closes the program like the user: it saves its files and ends. */
   async quit(): Promise<void> {
     const running = this.#running
     if (!running) return
@@ -117,7 +119,7 @@ export class SimulatedVts {
     await ended
   }
 
-  /** As the task manager ends it: nothing is saved. */
+  /** Kills the program like the task manager: it saves nothing. */
   async kill(): Promise<void> {
     const running = this.#running
     if (!running || !(await this.isRunning())) return
@@ -127,7 +129,7 @@ export class SimulatedVts {
     changeWindow(this.folder, this.#window, null)
   }
 
-  /** Ends the program, whoever started it, and removes the folder if it was a temporary one. */
+  /** Ends the program, and deletes the folder if it is temporary. */
   async stop(): Promise<void> {
     if (this.#window === 0) await this.second.stop()
     await withTimeLimit(this.quit(), { milliseconds: 3000, error: () => new Error('It does not close.') }).catch(
@@ -137,23 +139,26 @@ export class SimulatedVts {
     if (this.#temporary) rmSync(this.#temporary, { recursive: true, force: true })
   }
 
-  // What can be seen. The lists go on over restarts and can be read while the program is closed.
+  // Reading the state. The lists survive restarts, and can be read while the program is closed.
 
   state(): Promise<StudioState> {
     return this.#control.state()
   }
 
-  /** Every request with its time and session, or those of one type. */
+  /** Returns all requests, or those of one type, with time and session. */
   requests(type?: string) {
     return readJournal(this.folder, 'request').filter(request => !type || request.type === type)
   }
 
-  /** Paths from the installation's folder, one for each time that the program wrote the file. */
+  /**
+   * Returns the path of each file that the program has written, relative to the installation. A file can occur several
+   * times.
+   */
   filesWritten(): string[] {
     return readJournal(this.folder, 'file').map(entry => entry.file)
   }
 
-  /** Plugins that the user was asked about. */
+  /** Returns the plugins for which the user was asked for access. */
   questions() {
     return readJournal(this.folder, 'question')
   }
@@ -162,29 +167,26 @@ export class SimulatedVts {
     return { starts: readJournal(this.folder, 'start'), ends: readJournal(this.folder, 'end') }
   }
 
-  /** Faults of the simulator itself; a test that finds some should not trust the rest. */
+  /** Returns errors of the simulator itself. If there are any, don't trust the test. */
   crashes() {
     return readJournal(this.folder, 'crash')
   }
 
-  /** What happened up to now is no longer listed. */
   clearLists(): void {
     clearJournal(this.folder)
   }
 
-  // What can be set.
-
-  /** What the person in front of VTube Studio does there. */
+  /** Actions of the user in VTube Studio. */
   readonly user = remote<User>((method, given) => this.#call('user', method, given))
   readonly #control = remote<Control>((method, given) => this.#call('control', method, given))
 
-  /** Changes the behaviour, now and after restarts. */
+  /** Changes settings of the simulator. They stay after a restart. */
   async configure(settings: Partial<Settings>): Promise<void> {
     if (await this.isRunning()) return this.#control.configure(settings)
     changeSimulatorFile(this.folder, { settings: { ...readSimulatorFile(this.folder).settings, ...settings } })
   }
 
-  /** Makes the next request of this type go wrong, or as many as the fault says. */
+  /** Adds a fault for the next request of this type, or for as many as the fault says. */
   async addFault(request: string, fault: Fault): Promise<void> {
     if (await this.isRunning()) return this.#control.addFault({ ...fault, request })
     changeSimulatorFile(this.folder, { faults: [...readSimulatorFile(this.folder).faults, { ...fault, request }] })
@@ -195,7 +197,7 @@ export class SimulatedVts {
     changeSimulatorFile(this.folder, { faults: [] })
   }
 
-  /** For this time the whole API takes requests and looks at none of them. */
+  /** Accepts requests for this time, but answers none. */
   beSilent(milliseconds: number): Promise<void> {
     return this.#control.beSilent(milliseconds)
   }
@@ -203,7 +205,7 @@ export class SimulatedVts {
   async #untilStarted(child: ChildProcess): Promise<void> {
     await once(child, 'spawn')
     while (!readSimulatorFile(this.folder).running?.some(window => window?.pid === child.pid)) {
-      if (child.exitCode === 0) return // another one is running already
+      if (child.exitCode === 0) return // another VTube Studio runs already
       if (child.exitCode !== null) {
         const errors = readFileSync(path.join(this.folder, ERRORS_FILE), 'utf8')
         throw new Error(`The simulated VTube Studio did not start. ${errors}${this.crashes().at(-1)?.error ?? ''}`)
@@ -231,7 +233,10 @@ function remote<Methods>(call: (method: string, given: readonly unknown[]) => Pr
   return new Proxy({}, { get }) as Remote<Methods>
 }
 
-/** Below the ports that the system gives to outgoing connections, so that none of them takes it while VTube Studio is closed. */
+/**
+ * Returns a free port. Avoids the range that the system uses for outgoing connections, which could take the port while
+ * VTube Studio is closed.
+ */
 async function freePort(): Promise<number> {
   for (;;) {
     const port = 20_000 + Math.floor(Math.random() * 12_000)

@@ -4,13 +4,13 @@ import { entriesOf, isFolder } from './live2d-files.ts'
 import type { Settings } from './settings.ts'
 
 export interface ItemFile {
-  /** File name with ending, or the name of the folder. */
+  /** Name of the file with extension, or of the folder. */
   readonly fileName: string
   readonly type: string
   readonly frameCount: number
 }
 
-/** What lies in `Items`, as VTube Studio last saw it. */
+/** The files in `Items` that VTube Studio has found at its last look. */
 export class ItemFiles {
   readonly #folder: string
   readonly #settings: Settings
@@ -27,7 +27,7 @@ export class ItemFiles {
     return this.#known
   }
 
-  /** Case matters. A file that is gone is not found, even when it is still on the list. */
+  /** Finds an item by its exact name. Doesn't find a deleted file, even if it is still listed. */
   find(fileName: string): ItemFile | undefined {
     if (this.#settings.newItems === 'at once') this.list()
     const isThere = entriesOf(this.#folder).includes(fileName)
@@ -39,7 +39,7 @@ export class ItemFiles {
   }
 }
 
-/** Null for what is no item: VTube Studio shows videos and pages through web items only. */
+/** Describes a file or folder in `Items`. Null for files that are no items, such as videos and web pages. */
 function describe(folder: string, fileName: string): ItemFile | null {
   const file = path.join(folder, fileName)
   if (isFolder(file)) {
@@ -61,7 +61,7 @@ function describe(folder: string, fileName: string): ItemFile | null {
   }
 }
 
-/** Each frame of an animated GIF begins with a control block. */
+/** Counts the frames of an animated GIF. Each begins with a control block. */
 function gifFrames(bytes: Buffer): number {
   const controlBlock = Buffer.from([0x21, 0xf9, 0x04])
   let count = 0

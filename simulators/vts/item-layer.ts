@@ -1,4 +1,4 @@
-/** One item as it stands in `*.itemscene.json` and in `items_pinned_to_model.json`. */
+/** One item in `*.itemscene.json` and `items_pinned_to_model.json`. */
 export const itemLayerTemplate = {
   ItemName: '',
   ItemFileName: '',

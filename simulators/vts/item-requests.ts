@@ -22,7 +22,7 @@ import type { Settings } from './settings.ts'
 const fadeModes = ['linear', 'easeIn', 'easeOut', 'easeBoth', 'overshoot', 'zip']
 const angleTypes = ['RelativeToWorld', 'RelativeToCurrentItemRotation', 'RelativeToModel', 'RelativeToPinPosition']
 const sizeTypes = ['RelativeToWorld', 'RelativeToCurrentItemSize']
-/** Numbers down to here mean "leave it as it is" in a move. */
+/** Values up to this one leave a number of a move unchanged. */
 const UNCHANGED = -1000
 
 interface ItemRequestParts {
@@ -178,7 +178,7 @@ function isMeant(item: ItemInstance, data: UnknownRecord, session: Session): boo
   )
 }
 
-/** Gives the number of the error, or -1. */
+/** Moves an item. Returns the error number, or -1. */
 function moveItem(item: ItemInstance | undefined, move: UnknownRecord, parts: ItemRequestParts): number {
   if (!item) return 900
   const seconds = clamp(numberIn(move, 'timeInSeconds'), 0, 30)
@@ -222,14 +222,14 @@ function wantedPin(data: UnknownRecord, models: Models): Pin {
   return pin
 }
 
-/** Three different ones, whose weights add up to 1. */
+/** True when there are three different vertices whose weights add up to 1. */
 function hasVertices(info: UnknownRecord): boolean {
   const ids = [1, 2, 3].map(number => numberIn(info, `vertexID${number}`))
   const weights = [1, 2, 3].map(number => numberIn(info, `vertexWeight${number}`))
   return new Set(ids).size === 3 && Math.abs(weights.reduce((sum, weight) => sum + weight) - 1) < 0.001
 }
 
-/** Without an art mesh, VTube Studio chooses one. */
+/** Reads to which art mesh an item is pinned. If the request names none, VTube Studio chooses one. */
 export function pinIn(pinInfo: UnknownRecord, models: Models): Pin {
   const model = models.current
   const modelID = textIn(pinInfo, 'modelID')

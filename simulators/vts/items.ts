@@ -20,7 +20,7 @@ export interface Pin {
   readonly artMeshID: string
 }
 
-/** Empty texts for items that came by themselves. */
+/** The scene and group that an item was loaded with. Both are empty for a single item. */
 export interface SceneNames {
   readonly sceneName: string
   readonly groupName: string
@@ -46,7 +46,7 @@ export interface ItemInstance extends Omit<NewItem, 'placement'> {
   flipped: boolean
   locked: boolean
   pin: Pin | null
-  /** Fading out: still listed, no longer to be removed. */
+  /** True while the item fades out. It is still listed then, but can't be removed again. */
   leaving: boolean
   readonly loadedAt: number
 }
@@ -59,7 +59,6 @@ interface ItemsParts {
   readonly events: Events
 }
 
-/** The items on stage. */
 export class Items {
   readonly #parts: ItemsParts
   readonly #instances = new Map<string, ItemInstance>()
@@ -84,7 +83,7 @@ export class Items {
     return this.#instances.get(instanceID)
   }
 
-  /** Takes the wanted order, else the next free one in front of it, else the next behind. */
+  /** Adds an item in the wanted order. If that is taken, uses the next free one in front, or else behind. */
   add({ placement, ...item }: NewItem): ItemInstance {
     const free = this.freeOrders
     const order = free.find(candidate => candidate >= item.order) ?? free.findLast(candidate => candidate < item.order)
@@ -102,7 +101,7 @@ export class Items {
     return instance
   }
 
-  /** Gives the items that were still there; each leaves the list when it has faded out. */
+  /** Removes items after they have faded out. Returns those that were not fading out yet. */
   remove(items: readonly ItemInstance[], fadeTime?: number): readonly ItemInstance[] {
     const present = items.filter(item => !item.leaving)
     for (const item of present) {
@@ -128,7 +127,7 @@ export class Items {
     this.remove(this.all.filter(item => item.loadedBy?.leavesWithIt && item.loadedBy.session === session))
   }
 
-  /** Items pinned to a model go with it into a file of its own, and come back with it. */
+  /** Saves the items that are pinned to the model, and removes them. They return with the model. */
   leaveWith(model: LoadedModel): void {
     const pinned = this.all.filter(item => item.pin)
     this.savePinnedTo(model)
@@ -154,7 +153,7 @@ export class Items {
     for (const layer of saved?.Items ?? []) this.addLayer(layer, { sceneName: layer.Scene, groupName: layer.Group })
   }
 
-  /** An item from a file. Missing files and items of other models are left out without a word. */
+  /** Adds an item from a scene file. Silently skips missing files, and items pinned to other models. */
   addLayer(layer: ItemLayer, scene: SceneNames): void {
     const file = layer.IsWeb
       ? { fileName: layer.ItemFileName || layer.ItemName, type: this.#parts.settings.webItemType, frameCount: -1 }

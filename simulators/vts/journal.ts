@@ -2,7 +2,7 @@ import { openSync, readFileSync, writeFileSync, writeSync } from 'node:fs'
 import path from 'node:path'
 import type { UnknownRecord } from '../../shared/records.ts'
 
-/** What happened in and around the simulated program. It outlives the program, so it can be read while that is closed. */
+/** Log of the simulated program, which tests can read even while the program is closed. */
 export type JournalEntry =
   | { readonly kind: 'start'; readonly pid: number; readonly arguments: readonly string[] }
   | { readonly kind: 'end'; readonly pid: number }
@@ -14,7 +14,7 @@ export type JournalEntry =
 export interface RequestEntry {
   readonly kind: 'request'
   readonly session: string
-  /** Empty for a session that has not signed in. */
+  /** Name of the plugin; empty before it has signed in. */
   readonly plugin: string
   readonly requestID: string
   readonly type: string
@@ -52,7 +52,7 @@ function journalFile(folder: string): string {
   return path.join(folder, 'simulator.log')
 }
 
-/** The last four digits still tell two tokens apart. */
+/** Masks tokens except for the last four characters, by which tests can distinguish them. */
 function maskSecrets(name: string, value: unknown): unknown {
   return name === 'authenticationToken' && typeof value === 'string' ? `…${value.slice(-4)}` : value
 }

@@ -13,12 +13,12 @@ export interface PhysicsGroup {
   readonly name: string
 }
 
-/** What a model's Live2D files say about it. */
+/** Data from a model's Live2D files. */
 export interface Live2dModel {
   readonly artMeshes: readonly ArtMesh[]
   readonly physicsGroups: readonly PhysicsGroup[]
   readonly textures: readonly string[]
-  /** File names without folder, with the path of each. */
+  /** Paths of the expression files by name. */
   readonly expressions: ReadonlyMap<string, string>
 }
 
@@ -47,7 +47,7 @@ export function subfolders(folder: string): string[] {
   return entriesOf(folder).filter(entry => isFolder(path.join(folder, entry)))
 }
 
-/** Names in the folder; none when it cannot be read. Links to folders count as folders. */
+/** Lists a folder; empty when it doesn't exist. */
 export function entriesOf(folder: string): string[] {
   return existsSync(folder) ? readdirSync(folder).sort() : []
 }

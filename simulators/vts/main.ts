@@ -14,7 +14,7 @@ import {
 } from './settings.ts'
 import { openStudio, type Studio } from './studio.ts'
 
-/** The life of the simulated program. Its program file in the installation's folder calls this. */
+/** Runs the simulated program. The program file in the installation calls this function. */
 export async function main(programFile: string, programArguments: readonly string[]): Promise<void> {
   const root = path.dirname(programFile)
   const journal = new Journal(root)
@@ -23,12 +23,12 @@ export async function main(programFile: string, programArguments: readonly strin
     journal.write({ kind: 'crash', error: String(error.stack) })
     process.exit(1)
   })
-  const remembered = readSimulatorFile(root)
-  const settings = { ...defaultSettings, ...remembered.settings }
-  const window = (await isRunning(remembered.running?.[0])) ? 1 : 0
+  const stored = readSimulatorFile(root)
+  const settings = { ...defaultSettings, ...stored.settings }
+  const window = (await isRunning(stored.running?.[0])) ? 1 : 0
   if (window === 1 && !settings.runsTwice) return journal.write({ kind: 'end', pid: process.pid })
 
-  const faults = new Faults(remembered.faults)
+  const faults = new Faults(stored.faults)
   const startedWithSteam = !programArguments.includes('-nosteam')
   const studio = openStudio({ root, settings, faults, journal, startedWithSteam })
 
@@ -48,7 +48,7 @@ export async function main(programFile: string, programArguments: readonly strin
   const controlPort = await serveControl({ control, user: studio.user })
   const showRunning = () => {
     changeWindow(root, window, { pid: process.pid, port: studio.api.port, controlPort })
-    changeSimulatorFile(root, { faults: faults.lasting })
+    changeSimulatorFile(root, { faults: faults.permanent })
   }
   if (settings.startTime > 0) showRunning()
   await openApi(studio, settings)
@@ -56,11 +56,11 @@ export async function main(programFile: string, programArguments: readonly strin
   void stutter(studio, settings)
 }
 
-/** Loading a texture stops everything else, mostly for a moment. The longest one comes first. */
+/** Stops answering now and then, as VTube Studio does while it loads textures. The longest pause comes first. */
 async function stutter({ api }: Studio, settings: Settings): Promise<void> {
   let count = 0
   for (;;) {
-    const milliseconds = settings.longestStutter / (1 + (count % 4))
+    const milliseconds = settings.maxStutterMs / (1 + (count % 4))
     if (milliseconds > 0) api.beSilent(milliseconds)
     count = milliseconds > 0 ? count + 1 : 0
     await delay(milliseconds + 5000)
@@ -83,7 +83,7 @@ async function isRunning(running: RunningWindow | null | undefined): Promise<boo
   )
 }
 
-/** Whether the process still lives that wants this installation; another may have taken it over meanwhile. */
+/** True while the test runs that uses this installation. Another test may have taken it over. */
 function isOwned(root: string): boolean {
   const { owner } = readSimulatorFile(root)
   try {

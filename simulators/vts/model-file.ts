@@ -94,7 +94,7 @@ export const modelFileTemplate = {
   SavedActiveExpressions: [''],
 }
 
-/** What a hotkey can do, as named in files and in the API. */
+/** Actions of hotkeys, as files and the API name them. */
 export const hotkeyActions: readonly string[] = [
   'Unset',
   'TriggerAnimation',
@@ -135,15 +135,15 @@ export function isID(text: string): boolean {
 }
 
 /**
- * Hotkeys as VTube Studio holds them in memory. Malformed and doubled ids do not survive loading, such hotkeys get new
- * ones; nor do fractions in the settings of the colour overlay.
+ * Returns hotkeys as VTube Studio loads them: invalid or duplicate ids are replaced, and numbers in the colour
+ * overlay's settings are rounded.
  */
-export function asHeld(hotkeys: readonly Hotkey[]): Hotkey[] {
-  const taken = new Set<string>()
+export function asLoaded(hotkeys: readonly Hotkey[]): Hotkey[] {
+  const usedIDs = new Set<string>()
   return hotkeys.map(hotkey => {
-    const sound = isID(hotkey.HotkeyID) && !taken.has(hotkey.HotkeyID)
+    const sound = isID(hotkey.HotkeyID) && !usedIDs.has(hotkey.HotkeyID)
     const HotkeyID = sound ? hotkey.HotkeyID : newID()
-    taken.add(HotkeyID)
+    usedIDs.add(HotkeyID)
     const { BaseValue, OverlayValue, Smoothing } = hotkey.ColorOverlay
     const whole = {
       BaseValue: Math.trunc(BaseValue),

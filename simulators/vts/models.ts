@@ -4,7 +4,7 @@ import { delay } from '../../shared/async/time-limit.ts'
 import type { Events } from './events.ts'
 import { type Expression, expressionsOf } from './expressions.ts'
 import { entriesOf, type Live2dModel, readLive2dModel, subfolders } from './live2d-files.ts'
-import { asHeld, isID, type ModelFile, modelFileTemplate, newID } from './model-file.ts'
+import { asLoaded, isID, type ModelFile, modelFileTemplate, newID } from './model-file.ts'
 import type { Movement } from './movement.ts'
 import type { PhysicsOverride } from './physics.ts'
 import { movementFromFile, placementForFile } from './position.ts'
@@ -17,17 +17,17 @@ import type { VtsFolder } from './vts-folder.ts'
 
 export interface ModelEntry {
   readonly folder: string
-  /** `*.vtube.json`, without folder. */
+  /** Name of the model's `.vtube.json` file. */
   readonly fileName: string
   readonly id: string
   readonly name: string
   readonly icon: string
 }
 
-/** Everything that VTube Studio forgets when the model goes. */
+/** The loaded model with all state that is lost when it is unloaded. */
 export interface LoadedModel {
   readonly entry: ModelEntry
-  /** The model's file as the program holds it in memory. */
+  /** Content of the model's file in the program's memory. */
   file: ModelFile
   readonly live2d: Live2dModel
   readonly movement: Movement
@@ -52,7 +52,7 @@ export class Models {
   #loading = false
   #lastRequest = Number.NEGATIVE_INFINITY
   windowOpen = false
-  /** Called after a model has arrived and before it leaves. */
+  /** Called after a model was loaded; `onLeaving` before it is unloaded. */
   onArrival: (model: LoadedModel) => void = () => {}
   onLeaving: (model: LoadedModel) => void = () => {}
   onLoading: (milliseconds: number) => void = () => {}
@@ -100,7 +100,7 @@ export class Models {
     return entry
   }
 
-  /** Loads the model, or only unloads the present one. */
+  /** Loads a model in place of the current one; null only unloads it. */
   async load(entry: ModelEntry | null): Promise<void> {
     this.unload()
     if (!entry) return
@@ -112,7 +112,7 @@ export class Models {
     this.#open(entry, performance.now() - began)
   }
 
-  /** At the start the last model is there before the API is. */
+  /** Loads the last session's model, before the API starts. */
   loadLast(): void {
     const { config, folder } = this.#parts
     const entry = this.#known.find(
@@ -152,12 +152,12 @@ export class Models {
     folder.save(path.join(model.entry.folder, model.entry.fileName), model.file)
   }
 
-  /** The user changed something in the model's settings: VTube Studio saves the whole file from memory. */
+  /** Changes the model's settings like the user. VTube Studio then saves the whole file from memory. */
   changeFile(change: Partial<ModelFile>): void {
     const model = this.#current
     if (!model) throw new Error('No model is loaded.')
     const changed = { ...model.file, ...change }
-    model.file = { ...changed, Hotkeys: asHeld(changed.Hotkeys) }
+    model.file = { ...changed, Hotkeys: asLoaded(changed.Hotkeys) }
     this.save(model)
     this.#parts.events.emit('ModelConfigChangedEvent', {
       modelID: model.entry.id,
@@ -166,7 +166,7 @@ export class Models {
     })
   }
 
-  /** The loaded model's file goes to the backups when it is newer than its copy there. */
+  /** Copies the loaded model's file to the backups if it is newer than the last copy. */
   backUp(): void {
     if (!this.#current) return
     const { folder, fileName } = this.#current.entry
@@ -249,7 +249,7 @@ export class Models {
     const wasActive = file.GeneralSettings.EnableExpressionSaving === true ? file.SavedActiveExpressions : []
     const model: LoadedModel = {
       entry: { ...entry, name: file.Name, icon: file.FileReferences.Icon },
-      file: { ...file, Hotkeys: asHeld(file.Hotkeys) },
+      file: { ...file, Hotkeys: asLoaded(file.Hotkeys) },
       live2d,
       movement: movementFromFile(file.SavedModelPosition),
       expressions: expressionsOf(live2d, wasActive),

@@ -1,4 +1,4 @@
-/** Where something stands, in the API's units: screen edges at ±1, degrees clockwise. */
+/** Position, size and rotation in the API's units: screen edges at ±1, clockwise degrees. */
 export interface Placement {
   readonly positionX: number
   readonly positionY: number
@@ -6,7 +6,7 @@ export interface Placement {
   readonly size: number
 }
 
-/** A place that can be on its way to another; it moves evenly and can be read at any time. */
+/** A position that moves evenly to another one. */
 export class Movement {
   #from: Placement
   #to: Placement
@@ -30,7 +30,7 @@ export class Movement {
     }
   }
 
-  /** Members left out stay as they are at this moment. A new move replaces a running one. */
+  /** Starts a move, which replaces a running one. Missing members keep their current value. */
   moveTo(target: Partial<Placement>, seconds: number): void {
     this.#from = this.now
     this.#to = { ...this.#from, ...target }
@@ -43,7 +43,7 @@ export function positiveAngle(degrees: number): number {
   return ((degrees % 360) + 360) % 360
 }
 
-/** The same direction as the wanted one, reached from the present one by the shorter turn. */
+/** Returns the wanted angle, plus or minus full turns, so that the turn from the present angle is the shortest. */
 export function shorterTurn(present: number, wanted: number): number {
   return present + positiveAngle(wanted - present + 180) - 180
 }

@@ -11,7 +11,9 @@ interface Color {
 
 const white: Color = { r: 255, g: 255, b: 255 }
 
-/** The scene lighting. Hotkeys set it to what they recorded; its state follows a moment later. */
+/**
+ * The scene lighting. A hotkey restores the settings that it has recorded; the reported state follows a moment later.
+ */
 export class Overlay {
   readonly #settings: Settings
   readonly #silence: (milliseconds: number) => void
@@ -66,7 +68,7 @@ export class Overlay {
   }
 }
 
-/** Displays are recorded by their name in Windows, as in `\\.\DISPLAY1`. */
+/** True for the title of a window. Displays have names such as `\\.\DISPLAY1`. */
 function isWindow(name: string): boolean {
   return name !== '' && !/(^|[\\/])DISPLAY\d+$/i.test(name)
 }

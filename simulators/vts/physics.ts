@@ -5,7 +5,7 @@ import { ApiError, flagIn, numberIn, type RequestTable, recordsIn, textIn } from
 
 export interface PhysicsOverride {
   readonly kind: 'strength' | 'wind'
-  /** Empty for the base value. */
+  /** Id of the physics group; empty for the base value. */
   readonly groupID: string
   readonly value: number
   readonly plugin: string
@@ -35,7 +35,7 @@ export function physicsRequests(models: Models): RequestTable {
   }
 }
 
-/** Overrides whose time is up are gone. */
+/** Returns the physics overrides that have not expired. */
 export function presentOverrides(model: LoadedModel): readonly PhysicsOverride[] {
   return model.physicsOverrides.filter(override => override.endsAt > performance.now())
 }

@@ -118,7 +118,7 @@ test('a value of a wrong type is refused, and one thread may stutter', async () 
   const plugin = await signedInPlugin(vts.port)
   const wrong = [{ fileName: 1 }, { fileName: 'mug.png', order: 1.5 }, { fileName: 'mug.png', locked: 'true' }]
   for (const data of wrong) expect(await plugin.ask('ItemLoadRequest', data)).toMatchObject({ errorID: 2 })
-  await vts.configure({ longestStutter: 400 })
+  await vts.configure({ maxStutterMs: 400 })
   const longest = async (end: number, most = 0): Promise<number> => {
     if (performance.now() > end) return most
     const asked = performance.now()
@@ -126,7 +126,7 @@ test('a value of a wrong type is refused, and one thread may stutter', async () 
     return longest(end, Math.max(most, performance.now() - asked))
   }
   expect(await longest(performance.now() + 8000)).toBeGreaterThan(300)
-  await vts.configure({ longestStutter: 0 })
+  await vts.configure({ maxStutterMs: 0 })
   await plugin.close()
 })
 

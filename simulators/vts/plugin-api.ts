@@ -22,7 +22,7 @@ interface PluginApiParts {
   readonly onSessionEnd: (session: Session) => void
 }
 
-/** The WebSocket side of the program: sessions, the checks that every request passes, answers and events. */
+/** Serves the plugin API: accepts connections, checks requests, and sends answers and events. */
 export class PluginApi {
   readonly #parts: PluginApiParts
   readonly #server = new WebSocketServer(connection => this.#accept(connection))
@@ -36,12 +36,12 @@ export class PluginApi {
     this.#parts = parts
   }
 
-  /** 0 while it is closed. */
+  /** The open port; 0 while the API is closed. */
   get port(): number {
     return this.#port
   }
 
-  /** The port that the user set, as the broadcast tells it also while the API is off. */
+  /** The port in the settings, which the broadcast names even while the API is off. */
   get configuredPort(): number {
     return this.#port || this.#parts.config.apiPort
   }
@@ -50,7 +50,7 @@ export class PluginApi {
     return [...this.#sessions]
   }
 
-  /** Opens or closes the port as the user has set it. */
+  /** Opens or closes the port as the settings say. */
   async followConfig(): Promise<void> {
     const { config, settings } = this.#parts
     if (config.apiOn || settings.switchedOffApi === 'error 1') await this.#open()
@@ -63,7 +63,7 @@ export class PluginApi {
     await this.#server.close()
   }
 
-  /** Takes the port of the settings or, when another program has it, the next free one. */
+  /** Opens the port of the settings, or the next free one. */
   async #open(): Promise<void> {
     for (let port = this.#parts.config.apiPort; this.#port === 0; port++) {
       try {
@@ -75,12 +75,12 @@ export class PluginApi {
     }
   }
 
-  /** Requests that come now are looked at after this time. Answers and events wait too. */
+  /** Delays all requests, answers and events by this time. */
   beSilent(milliseconds: number): void {
     this.#silence = Promise.all([this.#silence, delay(milliseconds)]).then(() => {})
   }
 
-  /** Events take the middle between the two answer times. */
+  /** Sends an event. Its delay lies between the two delays of answers. */
   async sendEvent(session: Session, event: string, data: UnknownRecord): Promise<void> {
     await delay(this.#parts.settings.answerDelay + 1)
     await this.#silence
@@ -115,7 +115,7 @@ export class PluginApi {
     if (fault.delay) await delay(fault.delay)
 
     const isCarriedOut = fault.carriedOut ?? fault.answer === undefined
-    const answer = isCarriedOut ? await this.#carryOut(message, session) : {}
+    const answer = isCarriedOut ? await this.#handle(message, session) : {}
     if (fault.answer === 'drop the connection') return connection.drop()
     if (fault.answer === 'close the port') return this.#closeFor(fault.portClosedFor ?? 1000)
     if (fault.answer === 'none') return
@@ -129,7 +129,7 @@ export class PluginApi {
     }
   }
 
-  async #carryOut({ problem, type, data }: Message, session: Session): Promise<object> {
+  async #handle({ problem, type, data }: Message, session: Session): Promise<object> {
     const { config, signIn, requests, journal } = this.#parts
     try {
       if (!config.apiOn) throw new ApiError(1, 'API access is switched off.')

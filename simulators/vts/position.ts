@@ -51,7 +51,7 @@ function movedBy(present: Placement, change: Partial<Placement>): Placement {
   }
 }
 
-/** In the model's file the rotation is a quaternion and the size a scale. */
+/** Converts a position to the format of the model's file, with a quaternion as rotation and a scale as size. */
 export function placementForFile(placement: Placement): ModelFile['SavedModelPosition'] {
   const halfAngle = (-placement.rotation * Math.PI) / 360
   const scale = placement.size / 100 + 1

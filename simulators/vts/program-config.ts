@@ -14,7 +14,9 @@ const configTemplate = {
 
 type Configuration = typeof configTemplate
 
-/** `vts_config.json`: read at the start, kept in memory, written when the user changes something and at the end. */
+/**
+ * Settings in `vts_config.json`. Read at the start, and written when the user changes one and when the program ends.
+ */
 export class ProgramConfig {
   readonly #folder: VtsFolder
   readonly #file: string
@@ -38,7 +40,7 @@ export class ProgramConfig {
     return portIn(this.#content)
   }
 
-  /** Path of the model's file, from the folder of all models. */
+  /** Path of the last loaded model's file, relative to the model folder. */
   get lastModel(): string {
     return this.#content.StringData.find(entry => entry.Key === 'Config_LastModelPath')?.Value ?? ''
   }
@@ -51,7 +53,7 @@ export class ProgramConfig {
     this.#folder.save(this.#file, this.#content)
   }
 
-  /** For a version that leaves the file alone: only the last model goes into what stands there now. */
+  /** Saves only the last model, and keeps all other settings in the file as they are now. */
   saveLastModelOnly(): void {
     const { lastModel } = this
     this.#content = this.#read()
@@ -64,13 +66,13 @@ export class ProgramConfig {
   }
 }
 
-/** The port in the file, for those outside the program. */
+/** Reads the plugin API's port from the file, without the program. */
 export function configuredPort(configFolder: string): number {
   const content = parseUnityJson(readFileSync(path.join(configFolder, CONFIG_FILE), 'utf8'))
   return portIn(shaped(content, configTemplate))
 }
 
-/** VTube Studio keeps the port as text. */
+/** Returns the port, which VTube Studio stores as text. */
 function portIn({ StringData }: Configuration): number {
   return Number(StringData.find(entry => entry.Key === 'Config_APIPort')?.Value) || 8001
 }

@@ -4,7 +4,7 @@ import { isRecord, type UnknownRecord } from '../../shared/records.ts'
 export interface Session {
   readonly id: string
   plugin: Plugin | null
-  /** Names of events with the configuration that came with the subscription. */
+  /** Subscribed events, with their configuration. */
   readonly subscriptions: Map<string, UnknownRecord>
   readonly send: (messageType: string, requestID: string, data: object) => void
 }
@@ -14,11 +14,11 @@ export interface Plugin {
   readonly developer: string
 }
 
-/** Does what is asked and gives the `data` of the answer. */
+/** Handles a request, and returns the `data` of the answer. */
 export type RequestHandler = (data: UnknownRecord, session: Session) => object | Promise<object>
 export type RequestTable = Readonly<Record<string, RequestHandler>>
 
-/** A refusal with one of the API's own numbers. */
+/** A refusal with an error number of the API. */
 export class ApiError extends Error {
   readonly errorID: number
 
@@ -28,7 +28,7 @@ export class ApiError extends Error {
   }
 }
 
-/** As in VTube Studio, a number that was left out counts as 0. */
+/** Returns a number from the request. A missing one counts as 0, as in VTube Studio. */
 export function numberIn(data: UnknownRecord, member: string): number {
   return memberOf(data, member, 0, value => typeof value === 'number')
 }

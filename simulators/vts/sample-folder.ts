@@ -7,7 +7,7 @@ import { defaultSettings, type Settings } from './settings.ts'
 import { shaped, unityJson } from './unity-json.ts'
 import { assetFolders, PROGRAM_FILE } from './vts-folder.ts'
 
-/** Makes a VTube Studio installation with models, items, scenes, backgrounds and effects to try everything on. */
+/** Creates a VTube Studio installation with sample models, items, scenes, backgrounds and effects. */
 export function makeSampleFolder(root: string, apiPort: number, settings: Settings): void {
   const folders = assetFolders(root)
   for (const folder of Object.values(folders)) mkdirSync(folder, { recursive: true })
@@ -35,8 +35,8 @@ export function makeSampleFolder(root: string, apiPort: number, settings: Settin
 }
 
 /**
- * The program file is a script for both the shell and Node. So the process shows the file's full path in its command
- * line, and neither blanks in paths nor the length of a first line matter.
+ * Writes the program file as a script for both the shell and Node. That way its full path is in the process's command
+ * line, and the path may be long and contain blanks.
  */
 export function writeProgramFile(root: string): void {
   const file = path.join(root, PROGRAM_FILE)
@@ -48,7 +48,7 @@ export function writeProgramFile(root: string): void {
   ]
   writeFileSync(file, `${script.join('\n')}\n`)
   chmodSync(file, 0o755)
-  // Node refuses a script with the ending ".exe" where a package above makes all scripts modules.
+  // Node runs a file with the extension ".exe" only as CommonJS
   writeFileSync(path.join(root, 'package.json'), '{ "type": "commonjs" }\n')
 }
 

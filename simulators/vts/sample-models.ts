@@ -5,18 +5,18 @@ import { type Hotkey, hotkeyTemplate, type ModelFile, modelFileTemplate } from '
 import { defaultSettings } from './settings.ts'
 import { shaped, unityJson } from './unity-json.ts'
 
-/** Our own pictures: each avatar and item as SVG and PNG. */
+/** Folder with the sample images: each avatar and item as SVG and PNG. */
 export const artFolder = fileURLToPath(new URL('../models/art/', import.meta.url))
 
 export interface SampleModel {
-  /** Name of its folder and of the files in it. */
+  /** Name of the model's folder and files. */
   readonly folderName: string
   readonly name: string
   readonly author: string
-  /** PNG in the art folder. */
+  /** Name of the model's PNG file in the art folder. */
   readonly art: string
   readonly modelID: string
-  /** Plain ones stand in the sample folder; the others are there to be encrypted. */
+  /** True for models in the sample folder; the others are encrypted by the tests. */
   readonly isPlain: boolean
 }
 
@@ -42,7 +42,7 @@ export const sampleModels: readonly SampleModel[] = rows.map(([folderName, name,
   modelID: sampleID('f0c5a11e', index + 1),
 }))
 
-/** Art meshes by the groups that authors of coloured models make. */
+/** Art meshes in the standard groups of models whose colours can be changed. */
 const standardGroups: Readonly<Record<string, readonly string[]>> = {
   TVR_HAIR: ['HairBangs', 'HairFront', 'HairBack', 'HairSideL', 'HairSideR'],
   TVR_HAIR_BANGS: ['HairBangs'],
@@ -61,7 +61,7 @@ const standardGroups: Readonly<Record<string, readonly string[]>> = {
 }
 const artMeshes = [...new Set([...Object.values(standardGroups).flat(), 'Face', 'Mouth', 'Body', 'RibbonL', 'RibbonR'])]
 
-/** Two groups share a name, and one holds a mesh that the model has lost. */
+/** Groups of the model's author. Two have the same name, and one contains a mesh that no longer exists. */
 const ownGroups: readonly (readonly [name: string, entries: readonly string[]])[] = [
   ['Ribbons', ['RibbonL']],
   ['Ribbons', ['RibbonR']],
@@ -77,7 +77,7 @@ const expressions = [
   ['Star eyes', 'star_eyes', 'ParamEyeStar'],
 ] as const
 
-/** Writes the folder of one model: what its author delivers and what VTube Studio saved beside it. */
+/** Writes the folder of one model, with the author's files and those that VTube Studio saves. */
 export function writeSampleModel(folder: string, model: SampleModel): void {
   const { folderName, art } = model
   const write = (file: string, content: unknown) => writeFileSync(path.join(folder, file), unityJson(content))
@@ -121,7 +121,7 @@ export function writeSampleModel(folder: string, model: SampleModel): void {
   write(`${folderName}.vtube.json`, modelFile(model))
 }
 
-/** Only the head of the format: enough to be recognised. */
+/** Returns a file with only the header of a MOC3 file. */
 export function mocPlaceholder(): Buffer {
   const bytes = Buffer.alloc(64)
   bytes.write('MOC3', 'latin1')

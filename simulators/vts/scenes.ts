@@ -7,7 +7,7 @@ import type { Hotkey } from './model-file.ts'
 import type { Settings } from './settings.ts'
 import type { VtsFolder } from './vts-folder.ts'
 
-/** Longer names are cut. */
+/** Maximum length of a scene's name. Longer names are cut. */
 const NAME_LENGTH = 22
 
 interface ScenesParts {
@@ -16,7 +16,7 @@ interface ScenesParts {
   readonly settings: Settings
 }
 
-/** Saved sets of items, switched on and off by hotkeys. */
+/** Saved item scenes, which hotkeys toggle. */
 export class Scenes {
   readonly #parts: ScenesParts
   readonly #loads = new Map<string, Generation>()
@@ -25,7 +25,10 @@ export class Scenes {
     this.#parts = parts
   }
 
-  /** While one item of the scene is on stage, fading ones included, this removes the rest. False: no such file. */
+  /**
+   * Loads an item scene, or removes its items if any are in the scene, even fading ones. False when the file doesn't
+   * exist.
+   */
   toggle(hotkey: Hotkey): boolean {
     const { folder, items } = this.#parts
     const file = path.join(folder.folders.itemScenes, `${hotkey.File}.itemscene.json`)

@@ -3,44 +3,49 @@ import path from 'node:path'
 import { replaceFileSync } from '../../platform/files.ts'
 import type { UnknownRecord } from '../../shared/records.ts'
 
-/** When VTube Studio notices a file that came after its start. */
+/** When VTube Studio notices files that were added after its start. */
 export type NewFilesSeen = 'at once' | 'with the next file list' | 'after a restart'
 
-/** How the simulated program behaves. Times are milliseconds. Where the real one is not known, this is the place to choose. */
+/**
+ * Behaviour of the simulated program. Times are in milliseconds. Where the real program's behaviour is unknown, tests
+ * can choose it here.
+ */
 export const defaultSettings = {
   version: '1.35.10',
-  /** The public beta lists art-mesh groups. */
+  /** Simulates the public beta, which lists art-mesh groups. */
   beta: false,
   framesPerSecond: 60,
-  /** Answers take this long and, every other time, 2 ms more, so that they come before or after their events. */
+  /** Delay of answers. Every second answer takes 2 ms more, so that answers come both before and after their events. */
   answerDelay: 1,
-  /** The port opens this long after the start. */
+  /** Time from the start until the port opens. */
   startTime: 0,
-  /** After that, requests are taken but not looked at for this long. */
+  /** Time after the port has opened in which requests are accepted but not answered. */
   silentAfterStart: 0,
-  /** Between being asked to close and the end of the process. */
+  /** Time from the request to close until the process ends. */
   quitTime: 0,
-  /** With the API switched off the port is closed, or open and every request refused with error 1. */
+  /** What a plugin meets when the API is switched off: a closed port, or error 1 for each request. */
   switchedOffApi: 'closed port' as 'closed port' | 'error 1',
-  /** Takes a client's offer to compress and is then understood only once. */
+  /** Accepts compression, but then sends only one message that clients can read. */
   breaksCompression: true,
-  /** VTube Studio has one thread: every 5 s it looks at nothing for up to this long, as when it loads textures. */
-  longestStutter: 0,
-  /** Another start opens one more, as for a duo stream. Otherwise it ends at once. */
+  /** Longest pause, every 5 s, in which nothing is answered, as when VTube Studio loads textures on its only thread. */
+  maxStutterMs: 0,
+  /**
+   * True when a second start opens another VTube Studio, as for a duo stream. Otherwise the second one ends at once.
+   */
   runsTwice: false,
-  /** UDP port on loopback for the state that VTube Studio broadcasts; 0 sends nothing. */
+  /** UDP port on loopback to which VTube Studio broadcasts its state; 0 for none. */
   broadcastPort: 0,
-  /** What the user answers when a plugin asks for access. */
+  /** The user's answer when a plugin asks for access. */
   permission: 'allow' as 'allow' | 'refuse' | 'leave open',
 
   modelLoadTime: 300,
   modelLoadPause: 2000,
-  /** The whole API looks at nothing while a model loads, which big ones take 30 s for. */
+  /** Answers no requests while a model loads, which takes up to 30 s for big ones. */
   silentWhileLoading: false,
   modelLoadAnswer: 'at once' as 'after loading' | 'at once',
-  /** Loading the loaded model reads its files anew, or does nothing. */
+  /** True when loading the current model again reads its files again; otherwise nothing happens. */
   reloadsLoadedModel: true,
-  /** Some versions may refuse a load by a plugin until the user has chosen a model by hand. */
+  /** Refuses to load models for plugins until the user has loaded one. */
   refusesLoadWithoutModel: false,
   savesModelOnUnload: true,
   savesConfigOnExit: true,
@@ -49,37 +54,37 @@ export const defaultSettings = {
   newBackgrounds: 'after a restart' as 'at once' | 'after a restart',
 
   itemLimit: 60,
-  /** Items cannot be unloaded for this long after they were loaded. */
+  /** Time after loading in which an item can't be unloaded. */
   itemSettleTime: 0,
-  /** `type` of web items, which also show videos. */
+  /** The `type` that the API reports for web items. */
   webItemType: 'Unknown',
-  /** An item that a plugin loads over the model is pinned to it. */
+  /** Pins an item to the model when a plugin loads it in front of the model. */
   pinsLoadedItems: false,
   movesPinnedItems: true,
   movesLockedItems: true,
-  /** Time for each item while a scene loads. */
+  /** Loading time of each item in a scene. */
   sceneItemTime: 20,
 
   effectPresetsCached: 3000,
-  /** Nobody but VTube Studio can read a packed one. */
+  /** Format of effect presets. Only VTube Studio can read `packed` ones. */
   effectPresetShape: 'list' as 'list' | 'members' | 'packed',
   restrictedEffectsAllowed: false,
 
-  /** The state follows the hotkey this late. */
+  /** Delay between a hotkey and the new overlay state. */
   overlayDelay: 300,
-  /** How long the whole API is silent after an overlay hotkey. */
+  /** Time after an overlay hotkey in which no request is answered. */
   overlaySilence: 0,
-  /** Switched off, the overlay still calls itself active, with neutral values. */
+  /** Reports the overlay as active with neutral values after it was switched off. */
   overlayStaysActive: false,
-  /** What a display or window shows on average. */
+  /** Average colour of the captured display or window. */
   screenColor: { r: 96, g: 128, b: 192 },
 }
 
 export type Settings = typeof defaultSettings
 
-/** Everything at once that may meet a streamer on a bad evening, with a healthy VTube Studio all the same. */
-export const hardestMood: Partial<Settings> = {
-  longestStutter: 3000,
+/** All slow and refusing behaviour at once that a healthy VTube Studio can show. */
+export const hardestSettings: Partial<Settings> = {
+  maxStutterMs: 3000,
   runsTwice: true,
   silentWhileLoading: true,
   modelLoadTime: 3000,
@@ -93,22 +98,22 @@ export const hardestMood: Partial<Settings> = {
   overlayStaysActive: true,
 }
 
-/** Something that goes wrong with requests of one type. */
+/** A fault for requests of one type. */
 export interface Fault {
-  /** In place of the usual answer; a number is an `errorID`. */
+  /** Replaces the default answer; a number is an `errorID`. */
   readonly answer?: number | 'none' | 'drop the connection' | 'close the port'
-  /** Whether VTube Studio still does what was asked. Left out: only when the answer is the usual one. */
+  /** Whether VTube Studio carries out the request all the same. By default only if the answer is the default one. */
   readonly carriedOut?: boolean
-  /** Milliseconds before VTube Studio looks at the request. */
+  /** Milliseconds before VTube Studio handles the request. */
   readonly delay?: number
-  /** Milliseconds more before it answers. */
+  /** Milliseconds between carrying out the request and the answer. */
   readonly answerLate?: number
-  /** Members that an older version does not have in its answer, at any depth. */
+  /** Members to remove from the answer at any depth, as in an older version. */
   readonly missingMembers?: readonly string[]
   readonly portClosedFor?: number
-  /** Only requests whose data has these members. */
+  /** The fault applies only to requests whose data contain these members. */
   readonly only?: UnknownRecord
-  /** How often; once when left out. Faults for always stay over a restart. */
+  /** How often the fault happens; once by default. With `always` it also survives restarts. */
   readonly times?: number | 'always'
 }
 
@@ -116,13 +121,13 @@ export interface NamedFault extends Fault {
   readonly request: string
 }
 
-/** `simulator.json`: how tests find the running program, and what it remembers for them. */
+/** Content of `simulator.json`, by which tests find and control the program. */
 export interface SimulatorFile {
   readonly settings: Partial<Settings>
   readonly faults: readonly NamedFault[]
-  /** The program ends with this process, so that a crashed test run leaves nothing behind. */
+  /** Process id of the test. The program ends with it, so that a crashed test leaves nothing running. */
   readonly owner?: number
-  /** By window: two can run from one folder. */
+  /** The running programs, since two can run from one folder. */
   readonly running?: readonly (RunningWindow | null)[]
 }
 
@@ -147,7 +152,7 @@ export function changeWindow(folder: string, window: number, running: RunningWin
 }
 
 export function changeSimulatorFile(folder: string, change: Partial<SimulatorFile>): void {
-  if (!existsSync(folder)) return // the test has removed the installation
+  if (!existsSync(folder)) return // the test has deleted the installation
   replaceFileSync(simulatorFile(folder), JSON.stringify({ ...readSimulatorFile(folder), ...change }, null, 2))
 }
 

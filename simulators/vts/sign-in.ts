@@ -14,7 +14,7 @@ interface SignInParts {
   readonly settings: Settings
 }
 
-/** Which plugins the user has allowed, and the question that asks for it. */
+/** Handles access of plugins, and asks the user to allow them. */
 export class SignIn {
   readonly #parts: SignInParts
   readonly #file: string
@@ -31,7 +31,7 @@ export class SignIn {
     return this.#allowed.length
   }
 
-  /** The plugin that waits for the user's answer. */
+  /** The plugin that waits for permission. */
   get openQuestion(): Plugin | null {
     return this.#question?.plugin ?? null
   }
@@ -76,7 +76,7 @@ export class SignIn {
     this.#save([])
   }
 
-  /** The question stays until the user answers, also when the plugin has gone meanwhile. */
+  /** Asks the user for permission. Waits for the answer even when the plugin has disconnected. */
   async #ask(plugin: Plugin): Promise<boolean> {
     const { journal, settings } = this.#parts
     journal.write({ kind: 'question', pluginName: plugin.name, pluginDeveloper: plugin.developer })

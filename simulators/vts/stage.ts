@@ -2,7 +2,7 @@ import { type Placement, positiveAngle } from './movement.ts'
 
 export const windowSize = { width: 1280, height: 720 }
 
-/** Files hold positions in units of the stage: 120 high, origin in the middle. */
+/** Half the height of the scene in the unit of files. The origin is in the middle. */
 const halfHeight = 60
 const halfWidth = (halfHeight * windowSize.width) / windowSize.height
 
@@ -20,7 +20,7 @@ export function fromStage(point: StagePoint): { positionX: number; positionY: nu
   return { positionX: point.x / halfWidth, positionY: point.y / halfHeight }
 }
 
-/** Files count angles counter-clockwise, the API clockwise. */
+/** Converts an angle between files, which count counter-clockwise, and the API, which counts clockwise. */
 export function turnedRound(degrees: number): number {
   return positiveAngle(-degrees)
 }

@@ -35,7 +35,7 @@ interface StudioOptions {
 export type Studio = ReturnType<typeof openStudio>
 export type StudioState = ReturnType<Studio['state']>
 
-/** The whole of VTube Studio between its files and its API. */
+/** Creates the parts of the simulated VTube Studio. */
 export function openStudio({ root, settings, faults, journal, startedWithSteam }: StudioOptions) {
   const folder = new VtsFolder(root, journal)
   const config = new ProgramConfig(folder)
@@ -107,14 +107,14 @@ export function openStudio({ root, settings, faults, journal, startedWithSteam }
     user: new User({ models, hotkeys, items, itemFiles, backgrounds, signIn, config, api }),
     backUpModel: () => models.backUp(),
 
-    /** What VTube Studio writes when it is asked to close. */
+    /** Saves what VTube Studio saves when it closes. */
     saveAll() {
       models.unload()
       if (settings.savesConfigOnExit) config.save()
       else config.saveLastModelOnly()
     },
 
-    /** What someone in front of the screen could see, as plain data. */
+    /** What the user sees on the screen, as plain data. */
     state: () => ({
       model: models.current && describeModel(models.current),
       loadingModel: models.loading,
@@ -140,9 +140,8 @@ function describeModel(model: LoadedModel) {
     id: model.entry.id,
     name: model.entry.name,
     position: model.movement.now,
-    /** Active or not, by file. */
+    /** True for active expressions, by file name. */
     expressions: Object.fromEntries([...model.expressions.values()].map(({ file, active }) => [file, active])),
-    /** By art mesh. */
     tints: Object.fromEntries(tints),
     physicsOverrides: presentOverrides(model).map(({ kind, groupID, value }) => ({ kind, groupID, value })),
   }

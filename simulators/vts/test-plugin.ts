@@ -2,9 +2,9 @@ import { once } from 'node:events'
 import { WebSocket } from 'ws'
 import type { UnknownRecord } from '../../shared/records.ts'
 
-/** A plugin for tests: it asks what it is told, and neither repeats nor repairs anything. */
+/** A simple plugin for tests. It doesn't retry or reconnect. */
 export class TestPlugin {
-  /** Types of answers and events in the order in which they came. */
+  /** All answers and events in the order of their arrival. */
   readonly received: { readonly messageType: string; readonly data: UnknownRecord }[] = []
   readonly socket: WebSocket
   readonly #waiting = new Map<string, (data: UnknownRecord) => void>()
@@ -20,7 +20,7 @@ export class TestPlugin {
     })
   }
 
-  /** Gives the `data` of the answer, also of an error. */
+  /** Sends a request, and returns the `data` of the answer or error. */
   ask(messageType: string, data: object = {}): Promise<UnknownRecord> {
     this.#count += 1
     const requestID = `request-${this.#count}`

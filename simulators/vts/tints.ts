@@ -46,7 +46,7 @@ export function tintRequests(models: Models, settings: Settings): RequestTable {
   }
 }
 
-/** What a plugin tinted turns white again when its connection ends. */
+/** Removes the tints of a plugin when its connection ends. */
 export function clearTintsOf(session: Session, model: LoadedModel | null): void {
   for (const [id, tint] of model?.tints ?? []) {
     if (tint.session === session) model?.tints.delete(id)
@@ -65,7 +65,7 @@ function colorIn(data: UnknownRecord): Omit<Tint, 'session'> {
   return { color: { r, g, b, a }, mixWithSceneLightingColor: mix }
 }
 
-/** White that leaves the scene lighting alone. With another mix, white would still shut the lighting out. */
+/** True for white that doesn't change the scene lighting, which counts as no tint. */
 function isNone({ color, mixWithSceneLightingColor }: Tint): boolean {
   return Object.values(color).every(part => part === 255) && mixWithSceneLightingColor === 0
 }

@@ -9,8 +9,9 @@ export function unityJson(value: unknown): string {
 }
 
 /**
- * What Unity makes of a file: the template's members in their order, unknown ones dropped, missing or mistyped ones
- * filled in. An empty object or list in the template takes any content; a list with one entry gives the shape of all.
+ * Converts a value to the template's shape, as Unity does: drops unknown members, and fills in missing or mistyped
+ * ones. An empty object or list in the template accepts any content. A list with one entry defines the shape of all
+ * entries.
  */
 export function shaped<Shape>(value: unknown, template: Shape): Shape {
   if (Array.isArray(template)) {

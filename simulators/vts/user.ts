@@ -20,7 +20,7 @@ interface UserParts {
   readonly api: PluginApi
 }
 
-/** What the person in front of VTube Studio does there with mouse and keyboard. */
+/** What the user does in VTube Studio with mouse and keyboard. */
 export class User {
   readonly #parts: UserParts
 
@@ -28,7 +28,7 @@ export class User {
     this.#parts = parts
   }
 
-  /** By name or id; null unloads. Ends when the model is there. */
+  /** Loads a model by name or id, and waits until it is loaded. Null unloads the current one. */
   async loadModel(nameOrID: string | null): Promise<void> {
     const { models } = this.#parts
     if (models.loading) throw new Error('A model is being loaded.')
@@ -37,7 +37,10 @@ export class User {
     await models.load(entry ?? null)
   }
 
-  /** Changes members of the loaded model's file, which VTube Studio then saves whole. None: moves some slider. */
+  /**
+   * Changes settings of the loaded model. VTube Studio then saves the whole file. Without an argument, changes any
+   * setting.
+   */
   changeModelSettings(change: Partial<ModelFile> = {}): void {
     this.#parts.models.changeFile(change)
   }
@@ -46,18 +49,18 @@ export class User {
     await this.#parts.hotkeys.trigger(idOrName, false)
   }
 
-  /** Gives the new instance id. */
+  /** Loads an item, and returns its instance id. */
   loadItem(fileName: string): string {
     const { items, itemFiles } = this.#parts
     itemFiles.list()
     const file = itemFiles.find(fileName)
     if (!file) throw new Error(`There is no item "${fileName}".`)
     const placement = { positionX: 0.6, positionY: 0, size: 0.32, rotation: 0 }
-    const usual = { smoothing: 0, censored: false, flipped: false, locked: false, sceneName: '', groupName: '' }
-    return items.add({ file, placement, order: 1, fadeTime: 0, pin: null, loadedBy: null, ...usual }).instanceID
+    const defaults = { smoothing: 0, censored: false, flipped: false, locked: false, sceneName: '', groupName: '' }
+    return items.add({ file, placement, order: 1, fadeTime: 0, pin: null, loadedBy: null, ...defaults }).instanceID
   }
 
-  /** Over the model, VTube Studio pins the item by itself. */
+  /** Drops an item on the model, to which VTube Studio pins it. */
   dropItemOnModel(instanceID: string, artMeshID = ''): void {
     const item = this.#item(instanceID)
     item.pin = pinIn({ artMeshID }, this.#parts.models)
@@ -84,7 +87,7 @@ export class User {
     if (!this.#parts.backgrounds.show(name)) throw new Error(`There is no background "${name}".`)
   }
 
-  /** With a settings window open, VTube Studio refuses much. */
+  /** Opens a settings window. VTube Studio then refuses many requests. */
   openWindow(): void {
     this.#parts.models.windowOpen = true
   }

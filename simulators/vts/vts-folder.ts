@@ -5,7 +5,7 @@ import { parseUnityJson, shaped, unityJson } from './unity-json.ts'
 
 export const PROGRAM_FILE = 'VTube Studio.exe'
 
-/** The folders of a VTube Studio installation. */
+/** Returns the folders of a VTube Studio installation. */
 export function assetFolders(root: string) {
   const assets = path.join(root, 'VTube Studio_Data', 'StreamingAssets')
   return {
@@ -20,7 +20,7 @@ export function assetFolders(root: string) {
   }
 }
 
-/** The program's own way to its files: no temporary file and no rename, as the real one writes. */
+/** Reads and writes the program's files like the real VTube Studio: without temporary files. */
 export class VtsFolder {
   readonly root: string
   readonly folders: ReturnType<typeof assetFolders>
@@ -32,7 +32,7 @@ export class VtsFolder {
     this.#journal = journal
   }
 
-  /** The file in the template's shape, or null when it is missing or damaged. */
+  /** Reads a file in the template's shape. Null when it is missing or damaged. */
   read<Shape>(file: string, template: Shape): Shape | null {
     try {
       return shaped(parseUnityJson(readFileSync(file, 'utf8')), template)

@@ -3,7 +3,7 @@ import type { Socket } from 'node:net'
 import { deflateRawSync } from 'node:zlib'
 import { WebSocketServer as Server, type WebSocket } from 'ws'
 
-/** Longer texts go out in several frames, as clients must expect them. */
+/** Maximum bytes per frame. Longer messages are split. */
 const FRAME_LENGTH = 4096
 
 export interface ConnectionListener {
@@ -11,7 +11,7 @@ export interface ConnectionListener {
   readonly closed: () => void
 }
 
-/** Serves WebSockets on loopback. The port can be closed and opened again. */
+/** WebSocket server on loopback, whose port can be closed and opened again. */
 export class WebSocketServer {
   readonly #accept: (connection: Connection) => ConnectionListener
   #server: Server | null = null
@@ -21,8 +21,8 @@ export class WebSocketServer {
   }
 
   /**
-   * A client that offers compression to `breaksCompression` can read one message: as a library that is common in Unity
-   * programs does, it accepts and ends the compressed stream with each message.
+   * Opens the port. With `breaksCompression` clients that offer compression can read only the first message: like a
+   * common library for Unity, the server ends the compressed stream with each message.
    */
   open(port: number, breaksCompression: boolean): Promise<void> {
     const server = new Server({ host: '127.0.0.1', port, path: '/', perMessageDeflate: breaksCompression })
@@ -77,13 +77,13 @@ export class Connection {
     }
   }
 
-  /** Ends the connection without a word, as a crash or a cut line would. */
+  /** Drops the connection without closing it, as in a crash. */
   drop(): void {
     this.#socket.terminate()
   }
 }
 
-/** One compressed text whose stream is at its end, which the library would never send. */
+/** Returns a frame with a compressed text that ends its stream, which the library never sends. */
 function endedFrame(bytes: Buffer): Buffer {
   const payload = deflateRawSync(bytes)
   const head = Buffer.from([0xc1, 127, 0, 0, 0, 0, 0, 0, 0, 0])

@@ -6,14 +6,13 @@ import { insideFolder } from '../../platform/files.ts'
 import { artFolder } from '../vts/sample-models.ts'
 import { frontPage, itemPage, page } from './pages.ts'
 
-/** One page that somebody looked at. */
 export interface Visit {
   readonly path: string
-  /** How often this visitor had been here before, as the cookie says. */
+  /** Earlier visits according to the visitor's cookie. */
   readonly visitsBefore: number
 }
 
-/** A shop as large sites have it: it refuses frames in every way there is, and remembers its visitors. */
+/** Starts a web shop that refuses to be shown in frames, and recognises visitors by a cookie. */
 export async function startWebShop() {
   const visits: Visit[] = []
   const pictures: string[] = []
@@ -22,7 +21,7 @@ export async function startWebShop() {
   const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`
   return {
     address,
-    /** Lead the launcher here for all that it shows of the world outside China. */
+    /** Addresses of this shop for the launcher's global edition. */
     addresses: {
       boothShop: address,
       etsyShop: `${address}items/mochi`,
@@ -30,7 +29,7 @@ export async function startWebShop() {
       japaneseGuide: `${address}guide/ja`,
     },
     visits,
-    /** That pages have asked for. Whichever asks has arrived itself. */
+    /** Images requested by pages. A request shows that the page was loaded. */
     pictures,
     async stop() {
       server.closeAllConnections()
@@ -71,15 +70,15 @@ const pages: Readonly<Record<string, (name: string) => string>> = {
   '': frontPage,
   items: itemPage,
   guide: language => page('Guide', `<h1>${language === 'ja' ? 'ランチャーの使い方' : 'How to use the launcher'}</h1>`),
-  // its script never comes to an end
+  // Its script runs forever
   busy: () => page('Busy', '<h1>Busy</h1><script>setTimeout(() => { for (;;); }, 300)</script>'),
 }
 
 function sendPicture(response: ServerResponse, name: string): void {
   const file = insideFolder(artFolder, name)
   if (!file) return void response.writeHead(404).end()
-  const picture = createReadStream(file)
-  picture.once('open', () => response.writeHead(200, { 'Content-Type': 'image/svg+xml' }))
-  picture.once('error', () => response.writeHead(404).end())
-  picture.pipe(response)
+  const image = createReadStream(file)
+  image.once('open', () => response.writeHead(200, { 'Content-Type': 'image/svg+xml' }))
+  image.once('error', () => response.writeHead(404).end())
+  image.pipe(response)
 }

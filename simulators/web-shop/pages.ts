@@ -18,14 +18,14 @@ const items: readonly Item[] = [
 ]
 
 export function frontPage(): string {
-  const shelf = items.map(
+  const itemList = items.map(
     ({ id, name, price }) =>
       `<a href="/items/${id}"><img src="/pictures/${id}.svg" alt=""><b>${name}</b><span>¥ ${price}</span></a>`,
   )
-  return page('Quorel Atelier', `<nav>${links}</nav><div class="shelf">${shelf.join('')}</div>`)
+  return page('Quorel Atelier', `<nav>${links}</nav><div class="shelf">${itemList.join('')}</div>`)
 }
 
-/** New windows in all the ways in which sites open them. */
+/** Links and buttons that open new windows in different ways. */
 const links = `
   <a id="new-window" href="/items/nimbus" target="_blank">New in July</a>
   <button id="by-script" onclick="window.open('/items/yuzu', 'offer', 'width=400')">Offer of the week</button>
@@ -34,8 +34,8 @@ const links = `
 export function itemPage(id: string): string {
   const item = items.find(item => item.id === id)
   if (!item) return page('Not found', '<h1>Not found</h1>')
-  const picture = `<img src="/pictures/${id}.svg" alt="">`
-  return page(item.name, `<article>${picture}<div><h1>${item.name}</h1><p>¥ ${item.price}</p></div></article>`)
+  const image = `<img src="/pictures/${id}.svg" alt="">`
+  return page(item.name, `<article>${image}<div><h1>${item.name}</h1><p>¥ ${item.price}</p></div></article>`)
 }
 
 export function page(title: string, content: string): string {

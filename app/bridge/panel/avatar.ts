@@ -6,20 +6,20 @@ import type {
 } from '../../../backend/vts/actions/hotkeys.ts'
 import type { ModelList, ModelOnStage } from '../../../backend/vts/actions/models.ts'
 import type { AppliedStyles, ArtMeshGroupCatalog, StyleStatus } from '../../../backend/vts/actions/styles.ts'
-import { given } from './payloads.ts'
+import { valueOrEmpty } from './payloads.ts'
 import { handled, handledWith, live, liveWith } from './request.ts'
 
-/** The model on stage: its hotkeys, expressions and colours. */
+/** Requests for the loaded model: its hotkeys, expressions and colours. */
 export const avatarRequests = {
   cpGetCurrentModel: live<[], ModelOnStage>('get_current_model', { isShared: true }),
   cpGetHotkeys: live<[], HotkeyList>('get_hotkeys', { isShared: true }),
-  cpTriggerHotkey: live<[hotkeyId: string]>('trigger_hotkey', { payload: id => ({ hotkey_id: given(id) }) }),
+  cpTriggerHotkey: live<[hotkeyId: string]>('trigger_hotkey', { payload: id => ({ hotkey_id: valueOrEmpty(id) }) }),
   cpUpdateHotkeyTriggers: liveWith<HotkeyTriggers>('update_hotkey_triggers', update => ({
-    hotkey_id: given(update.hotkey_id, update.hotkeyId),
-    triggers_json: given(update.triggers_json, update.triggersJson),
+    hotkey_id: valueOrEmpty(update.hotkey_id, update.hotkeyId),
+    triggers_json: valueOrEmpty(update.triggers_json, update.triggersJson),
   })),
   cpUpdateMultipleHotkeyTriggers: liveWith<ManyTriggers>('update_multiple_hotkey_triggers', update => ({
-    updates_json: given(update.updates_json, update.updatesJson),
+    updates_json: valueOrEmpty(update.updates_json, update.updatesJson),
   })),
   cpGetExpressionState: live<[], ExpressionStates>('expression_state'),
   cpReloadModel: live<[]>('reload_model'),
@@ -39,7 +39,7 @@ export const avatarRequests = {
   cpModelStyleReapply: handledWith<StyleReapplication, SyncedStyles>(),
 }
 
-/** `triggers_json`: the text of a `KeyTriggers` record. */
+/** `triggers_json` is a `KeyTriggers` record as JSON text. */
 interface HotkeyTriggers {
   readonly hotkey_id?: string
   readonly hotkeyId?: string
@@ -47,22 +47,22 @@ interface HotkeyTriggers {
   readonly triggersJson?: string
 }
 
-/** `updates_json`: the text of a record from hotkey ids to `KeyTriggers`. */
+/** `updates_json` is a record from hotkey ids to `KeyTriggers`, as JSON text. */
 interface ManyTriggers {
   readonly updates_json?: string
   readonly updatesJson?: string
 }
 
 export interface LoadedModel extends ModelOnStage {
-  /** The answer got lost, but VTube Studio shows the model. */
+  /** True when the answer was lost, but VTube Studio shows the model. */
   readonly recovered?: true
   readonly modelID?: string
   readonly previousError?: string
 }
 
-/** Absent members tell that nothing had to be sent. */
+/** Members are missing if nothing had to be sent. */
 export interface SyncedStyles extends Partial<AppliedStyles> {
-  /** False, with `stale`, for a revision older than `desiredRevision`. */
+  /** False, together with `stale`, when the sent revision is older than `desiredRevision`. */
   readonly accepted?: false
   readonly stale?: true
   readonly desiredRevision?: number
@@ -71,14 +71,14 @@ export interface SyncedStyles extends Partial<AppliedStyles> {
   readonly reason?: string
 }
 
-/** The user's own colours. */
+/** The user's own colours, as opposed to those of workflows and live presets. */
 export interface StyleSnapshot {
   readonly revision?: number
   readonly groups?: readonly ModelStyleGroupEntry[]
   readonly forceApply?: boolean
-  /** Also takes back the colours of workflows and live presets. */
+  /** Also removes the colours of workflows and live presets. */
   readonly clearPresetLayer?: boolean
-  /** Groups whose colour the user has just changed: it comes to lie on top. */
+  /** `stateKey` of the groups that the user has just coloured. Their colours cover those of workflows. */
   readonly personalOverrideStateKeys?: readonly string[]
 }
 
@@ -94,12 +94,12 @@ export interface ModelStyleGroupEntry {
   readonly stateKey: string
   readonly selector: StyleSelector
   readonly priority: number
-  /** Absent with the policy `inherit`: the layer below shows. */
+  /** Missing with the policy `inherit`, which shows the colour of the layer below. */
   readonly color?: StyleColor
   readonly colorPolicy: 'override' | 'inherit'
-  /** 1: the colour wins over the scene's lighting; 0: the lighting wins. */
+  /** 1: the colour is shown unchanged. 0: only the scene's lighting is shown. */
   readonly sceneLightingMix: number
-  /** In milliseconds since 1970. */
+  /** Milliseconds since 1970. */
   readonly updatedAt: number
   readonly layer: 'personal'
 }
@@ -109,7 +109,7 @@ export type StyleSelector = { readonly groupName: string; readonly modelID: stri
   | { readonly kind: 'custom'; readonly groupID: string }
 )
 
-/** 0 to 255 each. */
+/** Each value is between 0 and 255. */
 export interface StyleColor {
   readonly r: number
   readonly g: number

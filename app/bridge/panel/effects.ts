@@ -5,56 +5,58 @@ import type { EffectList } from '../../../backend/vts/actions/effect-details.ts'
 import type { ActiveEffects, PostProcessingState, UpdatedEffects } from '../../../backend/vts/actions/effects.ts'
 import type { OverlayReload, OverlayStatus } from '../../../backend/vts/actions/overlay.ts'
 import type { ColorOverlayPreset } from '../../../backend/vts/overlay-presets.ts'
-import { given, present } from './payloads.ts'
-import { command, commandWith, handled, live, liveWith } from './request.ts'
+import type { Answer } from '../../../shared/results.ts'
+import { bareCommand, command, commandWith } from '../command-request.ts'
+import { valueOrEmpty, withoutMissing } from './payloads.ts'
+import { live, liveWith } from './request.ts'
 
-/** Post-processing, and the colour overlay that lights the model. Times to fade are in seconds. */
+/** Requests for post-processing effects and for the colour overlay that lights the model. Fade times are seconds. */
 export const effectRequests = {
   cpGetPPState: live<[], PostProcessingState>('get_pp_state'),
   cpActivatePPPreset: live<[presetName: string, fadeTime?: number], ActiveEffects>('activate_pp_preset', {
-    payload: (presetName, fadeTime) => present({ presetName: given(presetName), fadeTime }),
+    payload: (presetName, fadeTime) => withoutMissing({ presetName: valueOrEmpty(presetName), fadeTime }),
   }),
   cpDeactivateAllPP: live<[fadeTime?: number], ActiveEffects>('deactivate_all_pp', {
-    payload: fadeTime => present({ fadeTime }),
+    payload: fadeTime => withoutMissing({ fadeTime }),
   }),
-  /** Without a name the values on stage are described. */
+  /** Describes the current values if no preset is named. */
   cpGetPPEffectsDetail: live<[presetName?: string], EffectList>('get_pp_effects_detail', {
     defaults: [''],
-    payload: presetName => ({ presetName: given(presetName) }),
+    payload: presetName => ({ presetName: valueOrEmpty(presetName) }),
   }),
-  /** `valuesJson`: the text of a list of `configID` and `configValue`, both texts. */
+  /** `valuesJson` is a list of records with the texts `configID` and `configValue`, as JSON text. */
   cpUpdatePPValues: live<
     [valuesJson: string, fadeTime?: number, setOthersDefault?: boolean, usingRestricted?: boolean],
     UpdatedEffects
   >('update_pp_values', {
     defaults: [undefined, undefined, undefined, false],
     payload: (valuesJson, fadeTime, setOthersDefault, usingRestricted) =>
-      present({ valuesJson, fadeTime, setOthersDefault, usingRestricted }),
+      withoutMissing({ valuesJson, fadeTime, setOthersDefault, usingRestricted }),
   }),
   cpSavePPPreset: live<[presetName: string]>('save_pp_preset', { payload: effectPreset }),
-  cpDeletePPPreset: command<[presetName: string]>('cp-delete-pp-preset', effectPreset),
-  cpCopyPPPreset: command<[presetName: string, newName: string], CopiedPreset>(
+  cpDeletePPPreset: command<[presetName: string], Answer>('cp-delete-pp-preset', effectPreset),
+  cpCopyPPPreset: command<[presetName: string, newName: string], Answer<CopiedPreset>>(
     'cp-copy-pp-preset',
     (name, newName) => ({
       ...effectPreset(name),
-      pp_new_name: given(newName),
+      pp_new_name: valueOrEmpty(newName),
     }),
   ),
 
-  cpCoListPresets: command<[], OverlayPresetList>('cp-co-list-presets'),
-  cpCoSaveCustom: commandWith<OverlaySave, SavedOverlayPreset>('cp-co-save-custom', save => ({
-    id: given(save.id, save.preset?.id),
+  cpCoListPresets: command<[], Answer<OverlayPresetList>>('cp-co-list-presets'),
+  cpCoSaveCustom: commandWith<OverlaySave, Answer<SavedOverlayPreset>>('cp-co-save-custom', save => ({
+    id: valueOrEmpty(save.id, save.preset?.id),
     preset: save.preset,
     preserveExisting: save.preserveExisting === true,
   })),
-  cpCoDeleteCustom: command<[presetId: string]>('cp-co-delete-custom', overlayPreset),
-  cpCoSaveWindow: commandWith<OverlaySave, SavedOverlayPreset>('cp-co-save-window', ({ id, preset }) => ({
-    id: given(id, preset?.id),
+  cpCoDeleteCustom: command<[presetId: string], Answer>('cp-co-delete-custom', overlayPreset),
+  cpCoSaveWindow: commandWith<OverlaySave, Answer<SavedOverlayPreset>>('cp-co-save-window', ({ id, preset }) => ({
+    id: valueOrEmpty(id, preset?.id),
     preset,
   })),
-  cpCoDeleteWindow: command<[presetId: string]>('cp-co-delete-window', overlayPreset),
-  cpCoListWindows: handled<[], WindowList>(),
-  cpCoListDisplays: handled<[], DisplayList>(),
+  cpCoDeleteWindow: command<[presetId: string], Answer>('cp-co-delete-window', overlayPreset),
+  cpCoListWindows: bareCommand<Answer<WindowList>>('cp-co-list-windows'),
+  cpCoListDisplays: bareCommand<Answer<DisplayList>>('cp-co-list-displays'),
   cpCoNeedsReload: live<[], OverlayReload>('co_needs_reload'),
   cpCoStatus: live<[], OverlayStatus>('co_status'),
   cpCoTrigger: liveWith<{ readonly presetId: string; readonly reloadIfNeeded?: boolean }>('co_trigger', opts => ({
@@ -71,9 +73,9 @@ interface OverlaySave {
 }
 
 function effectPreset(name: string): object {
-  return { pp_preset_name: given(name) }
+  return { pp_preset_name: valueOrEmpty(name) }
 }
 
 function overlayPreset(id: string): object {
-  return { preset_id: given(id) }
+  return { preset_id: valueOrEmpty(id) }
 }

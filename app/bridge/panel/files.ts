@@ -2,34 +2,34 @@ import type { ImportedAssets } from '../../../backend/commands/control-panel-imp
 import type { ExportedShare, ImportedShare, InstalledAssets } from '../../../backend/commands/share.ts'
 import { handled, handledWith } from './request.ts'
 
-/** Files that the user brings, shares or chooses. A failure with `cancelled` means that he closed the dialog. */
+/** Requests for files that the user imports, exports or chooses. `cancelled` means that the user closed the dialog. */
 export const fileRequests = {
   cpImportAssets: handledWith<AssetImport, ImportedAssets>(),
   cpInstallBundleAssets: handledWith<BundleInstallation, InstalledAssets>(),
   cpExportShare: handledWith<ShareExport, ExportedShare>(),
   cpImportShare: handledWith<ShareImport, ChosenShare>(),
-  /** Whoever waits for a bundle or package then hears `cancelled`, and nothing is left of it. */
+  /** Stops the running import or export and deletes its files. The import or export then answers `cancelled`. */
   cpStopTransfer: handled<[]>(),
   cpSelectAudioFile: handled<[title?: string], AudioFile>(),
-  /** The page can play the file at this address until it is loaded anew. */
+  /** Answers an address from which the page can play the file until the page is reloaded. */
   cpPlayableFile: handled<[fileAddress: string], { readonly address: string }>(),
 }
 
 export interface AssetImport {
-  /** Workflows play their music from a folder of the launcher's own. */
+  /** `audio` is the launcher's own folder for the music of workflows. */
   readonly domain: 'models' | 'items' | 'backgrounds' | 'effects' | 'audio'
-  /** Of the dialog that opens when no files are given. */
+  /** Title of the file dialog that opens when `source_paths` is missing or empty. */
   readonly title?: string
-  readonly source_paths?: readonly (string | AssetSource)[]
+  readonly source_paths?: readonly (string | AssetToImport)[]
 }
 
-export interface AssetSource {
+export interface AssetToImport {
   readonly path: string
-  /** The name that it is to get; its own when left out. */
+  /** New name of the file. It keeps its own name if this is missing. */
   readonly target_name?: string
   readonly overwrite?: boolean
   readonly rename_on_conflict?: boolean
-  /** The same key gives the same new name each time. */
+  /** Files with the same key always get the same new name. */
   readonly collision_key?: string
 }
 
@@ -40,29 +40,29 @@ export interface BundleInstallation {
 
 export interface ShareExport {
   readonly title?: string
-  /** The proposed file name. */
+  /** File name that the dialog suggests. */
   readonly defaultName?: string
   readonly manifest?: object
   readonly include_assets?: boolean
   readonly assets?: readonly object[]
-  /** True leaves out the files that VTube Studio itself ships. */
+  /** Leaves out files that come with VTube Studio. */
   readonly skip_builtin_assets?: boolean
 }
 
 export interface ShareImport {
   readonly title?: string
-  /** One type, or several joined by a vertical bar. */
+  /** One type, or several separated by a vertical bar. */
   readonly expected_type?: string
   readonly expected_tab_id?: string
-  /** Asked of the user when left out. */
+  /** If this is missing, a dialog asks the user for the file. */
   readonly bundle_path?: string
   readonly global_edition?: boolean
 }
 
-/** Some answers come with all their members once more in `data`. */
+/** In some answers `data` contains all members a second time. */
 export type ShareImportReply = ImportedShare & { readonly data?: unknown }
 
-/** A file that is a manifest alone is read by the page itself. */
+/** With `jsonOnly`, the user has chosen a manifest without files, which the page reads itself. */
 export type ChosenShare =
   | (ShareImportReply & { readonly jsonOnly?: false; readonly selectedFilePath: string })
   | {
@@ -76,6 +76,6 @@ export interface AudioFile {
   readonly path: string
   readonly url: string
   readonly name: string
-  /** In bytes. */
+  /** Bytes. */
   readonly size: number
 }

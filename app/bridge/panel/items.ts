@@ -10,10 +10,12 @@ import type {
   UnloadedItems,
 } from '../../../backend/vts/actions/items.ts'
 import type { UnknownRecord } from '../../../shared/records.ts'
-import { flagText, given } from './payloads.ts'
-import { command, commandWith, handledWith, live, liveWith } from './request.ts'
+import type { Answer } from '../../../shared/results.ts'
+import { command, commandWith } from '../command-request.ts'
+import { flagText, valueOrEmpty } from './payloads.ts'
+import { handledWith, live, liveWith } from './request.ts'
 
-/** Items on stage, their files, and saved item scenes. */
+/** Requests for items in VTube Studio's scene, their files, and saved item scenes. */
 export const itemRequests = {
   cpGetItems: live<[includeAvailableFiles?: boolean], ItemListResult>('get_items', {
     defaults: [true],
@@ -25,26 +27,26 @@ export const itemRequests = {
   cpUnloadItem: live<[item?: ItemOnStage | string], UnloadedItem>('unload_item', { payload: itemUnload }),
   cpUnloadAllItems: live<[], UnloadedItems>('unload_all_items'),
   cpFlipItem: live<[instanceId: string, flip?: boolean], MovedItem>('flip_item', {
-    payload: (instanceId, flip) => ({ item_instance_id: given(instanceId), item_flip: flagText(flip, false) }),
+    payload: (instanceId, flip) => ({ item_instance_id: valueOrEmpty(instanceId), item_flip: flagText(flip, false) }),
   }),
   cpUpdateItemState: liveWith<ItemStateChange, ItemState>('update_item_state', itemState),
   cpMoveItem: handledWith<ItemMove, LiveMove<MovedItem>>(),
 
-  cpGetItemAnimFrames: command<[fileName: string], ItemFrames>('cp-get-item-anim-frames', itemFile),
-  cpCopyItemAsset: command<[fileName: string], CopiedItem>('cp-copy-item-asset', itemFile),
+  cpGetItemAnimFrames: command<[fileName: string], Answer<ItemFrames>>('cp-get-item-anim-frames', itemFile),
+  cpCopyItemAsset: command<[fileName: string], Answer<CopiedItem>>('cp-copy-item-asset', itemFile),
   cpDeleteItemAsset: live<[fileName: string]>('delete_item_asset', { payload: itemFile }),
-  cpGenerateVideoHtml: commandWith<{ readonly sourceFileName: string }, VideoPage>('cp-generate-video-html'),
+  cpGenerateVideoHtml: commandWith<{ readonly sourceFileName: string }, Answer<VideoPage>>('cp-generate-video-html'),
 
-  cpPrepareItemScene: handledWith<ItemSceneWish, PreparedItemScene & SceneCapability>({
+  cpPrepareItemScene: handledWith<ItemSceneRequest, PreparedItemScene & SceneCapability>({
     capability: 'vts_item_scene_1_35_10',
     capabilityUnavailable: true,
     reason: 'item_scene_bridge_unavailable',
   }),
-  cpGetItemSceneEditor: commandWith<{ readonly sceneKey: string }, SceneLayers>('cp-get-item-scene-editor'),
-  cpSaveItemSceneEditor: commandWith<SceneEdit, SavedSceneLayers>('cp-save-item-scene-editor'),
+  cpGetItemSceneEditor: commandWith<{ readonly sceneKey: string }, Answer<SceneLayers>>('cp-get-item-scene-editor'),
+  cpSaveItemSceneEditor: commandWith<SceneEdit, Answer<SavedSceneLayers>>('cp-save-item-scene-editor'),
 }
 
-/** What is left out gets VTube Studio's usual value. */
+/** Missing members get VTube Studio's default values. */
 export interface ItemLoadPayload {
   readonly fileName: string
   readonly order?: number
@@ -53,14 +55,14 @@ export interface ItemLoadPayload {
   readonly size?: number
   readonly rotation?: number
   readonly fadeTime?: number
-  /** Takes the place of items of the same file; so it is unless this says no. */
+  /** Replaces items of the same file. True by default. */
   readonly uniqueInstance?: boolean
   readonly locked?: boolean
   readonly unpinFromModel?: boolean
   readonly flipped?: boolean
 }
 
-/** Without an instance all items of the file are meant. */
+/** Without `instanceId`, all items of the file are meant. */
 export interface ItemOnStage {
   readonly instanceId?: string
   readonly fileName?: string
@@ -72,7 +74,7 @@ export interface ItemStateChange {
   readonly unpinFromModel?: boolean
 }
 
-/** What is left out stays as it is. */
+/** Missing members stay unchanged. */
 export interface ItemMove extends ItemOnStage {
   readonly order?: number
   readonly positionX?: number
@@ -80,25 +82,25 @@ export interface ItemMove extends ItemOnStage {
   readonly size?: number
   readonly rotation?: number
   readonly timeInSeconds?: number
-  /** While the user drags: only the newest position is sent, and the answer lies in `data`. */
+  /** Set while the user drags. Only the newest position is sent then, and the answer is in `data`. */
   readonly live?: boolean
   readonly fast?: boolean
   readonly minIntervalSeconds?: number
 }
 
-/** A move that a newer one has overtaken counts as done. */
+/** `superseded` answers count as success: a newer move has replaced this one. */
 export type LiveMove<Members> = Partial<Members> & {
   readonly data?: Partial<Members> & { readonly skipped?: true; readonly superseded?: true }
 }
 
-interface ItemSceneWish {
+interface ItemSceneRequest {
   readonly sceneId?: string
   readonly config?: object
   /** False leaves out the layers that are pinned to a model. */
   readonly includeModelSpecific?: boolean
 }
 
-/** Given when the live bridge could not be asked. */
+/** Set when the live bridge could not be asked. */
 interface SceneCapability {
   readonly capability?: string
   readonly capabilityUnavailable?: boolean
@@ -106,7 +108,7 @@ interface SceneCapability {
 
 interface SceneEdit {
   readonly sceneKey: string
-  /** The `sourceSha256` that was read. */
+  /** The `sourceSha256` of the scene that was edited. */
   readonly expectedSha256: string
   readonly items: readonly SceneLayerEdit[]
 }
@@ -116,27 +118,27 @@ export type SceneLayerEdit = Pick<
   'index' | 'itemKey' | 'positionX' | 'positionY' | 'size' | 'rotation' | 'order' | 'locked'
 > & {
   readonly unpinFromModel: boolean
-  /** For layers that show a page. */
+  /** For layers that show a web page. */
   readonly muted?: boolean
   readonly interactable?: boolean
 }
 
 function itemFile(fileName: string): object {
-  return { item_file_name: given(fileName) }
+  return { item_file_name: valueOrEmpty(fileName) }
 }
 
-/** Records of workflows and packages may also use the names that the backend has for the members. */
+/** Also accepts the backend's names of the members, which some workflows and packages use. */
 function itemLoad(item?: ItemLoadPayload | string): object {
   const load: UnknownRecord = typeof item === 'object' && item !== null ? { ...item } : { fileName: item }
   return {
     ...load,
-    item_file_name: given(load.fileName, load.item_file_name),
-    item_order: given(load.order, load.item_order),
-    item_pos_x: given(load.positionX, load.item_pos_x),
-    item_pos_y: given(load.positionY, load.item_pos_y),
-    item_size: given(load.size, load.item_size),
-    item_rotation: given(load.rotation, load.item_rotation),
-    item_fade_time: given(load.fadeTime, load.item_fade_time),
+    item_file_name: valueOrEmpty(load.fileName, load.item_file_name),
+    item_order: valueOrEmpty(load.order, load.item_order),
+    item_pos_x: valueOrEmpty(load.positionX, load.item_pos_x),
+    item_pos_y: valueOrEmpty(load.positionY, load.item_pos_y),
+    item_size: valueOrEmpty(load.size, load.item_size),
+    item_rotation: valueOrEmpty(load.rotation, load.item_rotation),
+    item_fade_time: valueOrEmpty(load.fadeTime, load.item_fade_time),
     item_unique_instance: flagText(load.uniqueInstance ?? load.item_unique_instance, true),
     item_locked: flagText(load.locked ?? load.item_locked, false),
     item_unpin_from_model: flagText(load.unpinFromModel ?? load.item_unpin_from_model, true),
@@ -145,11 +147,11 @@ function itemLoad(item?: ItemLoadPayload | string): object {
 }
 
 function itemUnload(item?: ItemOnStage | string): object {
-  if (typeof item !== 'object' || item === null) return { item_instance_id: given(item), item_file_name: '' }
+  if (typeof item !== 'object' || item === null) return { item_instance_id: valueOrEmpty(item), item_file_name: '' }
   const { instanceId, instanceID, item_instance_id, fileName, item_file_name }: UnknownRecord = { ...item }
   return {
-    item_instance_id: given(instanceId, instanceID, item_instance_id),
-    item_file_name: given(fileName, item_file_name),
+    item_instance_id: valueOrEmpty(instanceId, instanceID, item_instance_id),
+    item_file_name: valueOrEmpty(fileName, item_file_name),
   }
 }
 
@@ -159,7 +161,7 @@ function itemState(change: ItemStateChange): object {
     name in state || ownName in state ? flagText(state[name] ?? state[ownName], false) : ''
   return {
     ...state,
-    item_instance_id: given(state.instanceId, state.item_instance_id),
+    item_instance_id: valueOrEmpty(state.instanceId, state.item_instance_id),
     item_locked: flagOrLeave('locked', 'item_locked'),
     item_unpin_from_model: flagOrLeave('unpinFromModel', 'item_unpin_from_model'),
   }
@@ -168,13 +170,13 @@ function itemState(change: ItemStateChange): object {
 export function itemMove(change: ItemMove): object {
   const move: UnknownRecord = { ...change }
   return {
-    item_instance_id: given(move.instanceId, move.item_instance_id),
-    item_file_name: given(move.fileName, move.item_file_name),
-    item_order: given(move.order, move.item_order),
-    item_pos_x: given(move.positionX, move.item_pos_x),
-    item_pos_y: given(move.positionY, move.item_pos_y),
-    item_size: given(move.size, move.item_size),
-    item_rotation: given(move.rotation, move.item_rotation),
-    item_move_time: given(move.timeInSeconds, move.item_move_time),
+    item_instance_id: valueOrEmpty(move.instanceId, move.item_instance_id),
+    item_file_name: valueOrEmpty(move.fileName, move.item_file_name),
+    item_order: valueOrEmpty(move.order, move.item_order),
+    item_pos_x: valueOrEmpty(move.positionX, move.item_pos_x),
+    item_pos_y: valueOrEmpty(move.positionY, move.item_pos_y),
+    item_size: valueOrEmpty(move.size, move.item_size),
+    item_rotation: valueOrEmpty(move.rotation, move.item_rotation),
+    item_move_time: valueOrEmpty(move.timeInSeconds, move.item_move_time),
   }
 }

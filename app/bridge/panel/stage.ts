@@ -4,72 +4,78 @@ import type { KeyTriggers } from '../../../backend/vts/hotkey-triggers.ts'
 import type { ReloadStatus } from '../../../backend/vts/model-file-status.ts'
 import type { SyncedModelFile } from '../../../backend/vts/model-file-sync.ts'
 import type { UnknownRecord } from '../../../shared/records.ts'
+import type { Answer } from '../../../shared/results.ts'
+import { command, commandWith } from '../command-request.ts'
 import type { LiveMove } from './items.ts'
-import { given, present } from './payloads.ts'
-import { command, commandWith, handledWith, live, liveWith } from './request.ts'
+import { valueOrEmpty, withoutMissing } from './payloads.ts'
+import { handledWith, live, liveWith } from './request.ts'
 
-/** Backgrounds, camera and wind, and what waits to be applied to the model's file. */
+/** Requests for backgrounds, the model's position, wind, and changes of the model's config file. */
 export const stageRequests = {
   cpListBackgrounds: live<[], BackgroundList>('list_backgrounds', { fallback: { backgrounds: [] } }),
-  cpDeleteBackgroundAsset: command<[backgroundName: string]>('cp-delete-bg-asset', name => ({ bg_name: given(name) })),
-  cpWriteBgAndTrigger: commandWith<BackgroundWish>(
+  cpDeleteBackgroundAsset: command<[backgroundName: string], Answer>('cp-delete-bg-asset', name => ({
+    bg_name: valueOrEmpty(name),
+  })),
+  cpWriteBgAndTrigger: commandWith<BackgroundRequest, Answer>(
     'cp-write-bg-and-trigger',
     ({ trigger_bg_name, reload_wait }) => ({
-      trigger_bg_name: given(trigger_bg_name),
+      trigger_bg_name: valueOrEmpty(trigger_bg_name),
       reload_wait: reload_wait ?? 4.0,
     }),
-    'alone',
+    { isExclusive: true },
   ),
 
-  cpGetModelConfigReloadStatus: handledWith<ModelFileWishes, ReloadStatus>(),
-  cpSyncModelConfig: commandWith<ModelFileSync, SyncedModelFile>('cp-sync-model-config', wishes => wishes, 'alone'),
+  cpGetModelConfigReloadStatus: handledWith<ModelFileChanges, ReloadStatus>(),
+  cpSyncModelConfig: commandWith<ModelFileSync, Answer<SyncedModelFile>>('cp-sync-model-config', undefined, {
+    isExclusive: true,
+  }),
 
   cpGetModelPosition: live<[], ModelPosition>('get_model_position'),
   cpMoveModel: handledWith<ModelMove, LiveMove<MovedModel>>(),
   cpPhysicsWind: liveWith<PhysicsWindPayload>('physics_wind', opts => ({ opts })),
 }
 
-interface BackgroundWish {
+interface BackgroundRequest {
   readonly trigger_bg_name: string
-  /** In seconds. */
+  /** Seconds. */
   readonly reload_wait?: number
 }
 
-/** What the panel wants in the model's file, beside the hotkeys of backgrounds and overlay presets. */
-export interface ModelFileWishes {
-  /** By the id of the hotkey. */
+/** Changes that the panel wants in the model's config file, beside the hotkeys of backgrounds and overlay presets. */
+export interface ModelFileChanges {
+  /** The keys are hotkey ids. */
   readonly expression_updates?: Readonly<Record<string, KeyTriggers>>
-  /** True: the hotkey that shows the launcher's item scene must be there. */
+  /** True if the file needs the hotkey that shows the launcher's item scene. */
   readonly ensure_item_scene_runtime?: boolean
   readonly item_scene_config?: object
-  /** Backgrounds that VTube Studio does not find although they have their hotkeys. */
+  /** Backgrounds that VTube Studio doesn't find although they have their hotkeys. */
   readonly force_background_restart_ids?: readonly string[]
 }
 
-interface ModelFileSync extends ModelFileWishes {
-  /** In seconds. */
+interface ModelFileSync extends ModelFileChanges {
+  /** Seconds. */
   readonly reload_wait?: number
   readonly use_steam?: boolean
 }
 
-/** What is left out stays as it is. */
+/** Missing members stay unchanged. */
 export interface ModelMove {
   readonly positionX?: number
   readonly positionY?: number
-  /** In degrees. */
+  /** Degrees. */
   readonly rotation?: number
   readonly size?: number
-  /** The values are changes of those that the model has. */
+  /** The values are added to the current ones. */
   readonly relative?: boolean
-  /** In seconds. */
+  /** Seconds. */
   readonly time?: number
-  /** While the user drags: only the newest position is sent, and the answer lies in `data`. */
+  /** Set while the user drags. Only the newest position is sent then, and the answer is in `data`. */
   readonly live?: boolean
   readonly fast?: boolean
   readonly minIntervalSeconds?: number
 }
 
-/** VTube Studio holds it for `overrideSeconds`, so callers send it again before. */
+/** VTube Studio applies these values for `overrideSeconds`. Callers repeat the request before that time is over. */
 export interface PhysicsWindPayload {
   readonly enabled?: boolean
   /** -100 to 100. */
@@ -78,13 +84,13 @@ export interface PhysicsWindPayload {
   /** 0 to 2. */
   readonly windMultiplier?: number
   readonly overrideSeconds?: number
-  /** How many groups of the model's physics it may move. */
+  /** Number of physics groups of the model that the wind may move. */
   readonly maxGroups?: number
 }
 
 export function modelMove(change: ModelMove): object {
   const move: UnknownRecord = { ...change }
-  return present({
+  return withoutMissing({
     positionX: move.positionX ?? move.camera_pos_x,
     positionY: move.positionY ?? move.camera_pos_y,
     rotation: move.rotation ?? move.camera_rotation,

@@ -3,7 +3,7 @@ import type { ReportImageFile } from '../../../shared/filing.ts'
 
 const APPROVED_LIMIT = 80
 
-/** Only what the assistant has listed itself, or the user has picked, ever leaves this computer. Oldest first. */
+/** Files that may be uploaded, the oldest first: only those that the assistant has listed or the user has picked. */
 const approvedImagePaths = new Set<string>()
 
 export function rememberApproved(images: readonly ReportImageFile[]): void {

@@ -4,7 +4,7 @@ import type { PageReading } from './page-scripts.ts'
 
 export const signedIn: readonly Cookie[] = [{ name: 'sessionid', value: 'x', domain: '.douyin.example' }]
 
-/** A form with a ticked box and one picture, ready to be submitted. */
+/** A form with a ticked box and one image, ready to be submitted. */
 export const completeForm: PageReading = {
   url: 'https://creator.douyin.example/v/copyright',
   title: '创作者服务',
@@ -25,19 +25,19 @@ export const completeForm: PageReading = {
   filings: null,
 }
 
-/** The filing page in a view, for tests. */
+/** Simulates the web view with the filing page. */
 export class FakePage {
   readonly id = 7
   reading: PageReading = completeForm
   cookieJar = signedIn
-  /** The site's list, as a frame in the page shows it. */
+  /** Entries in the site's list of filings. */
   filings: readonly string[] | null = ['春樱 2026-11-08 审核中', '夏柠 2026-06-21 审核通过']
-  /** It goes away while the mouse is on its way. */
+  /** True when the page is left before a click reaches it. */
   isLeaving = false
-  /** What was done to the page. */
-  acts: string[] = []
-  /** What the page does when it gets a file, or a click. */
-  onAct = (_act: string): void => {}
+  /** Clicks and files that the page has received. */
+  events: string[] = []
+  /** Simulates the page's reaction to a click or a file. */
+  onEvent = (_act: string): void => {}
 
   get state() {
     return { address: this.reading.url }
@@ -61,17 +61,17 @@ export class FakePage {
 
   async click(x: number, y: number): Promise<boolean> {
     if (this.isLeaving) return false
-    this.#act(`click ${x} ${y}`)
+    this.#record(`click ${x} ${y}`)
     return true
   }
 
   async setFiles(_selector: string, [file = '']: readonly string[]): Promise<boolean> {
-    this.#act(`file ${path.basename(file)}`)
+    this.#record(`file ${path.basename(file)}`)
     return true
   }
 
-  #act(act: string): void {
-    this.acts.push(act)
-    this.onAct(act)
+  #record(event: string): void {
+    this.events.push(event)
+    this.onEvent(event)
   }
 }

@@ -8,13 +8,13 @@ import { logReport } from './log-report.ts'
 import { type Outcome, type PageScript, type Point, sourceOf } from './page-scripts.ts'
 import { tuning } from './tuning.ts'
 
-/** The web view with the filing page. No step waits without end, and none touches the page of another site. */
+/** The web view with the filing page. Steps act on it only while `mayShow` accepts its address. */
 export interface FilingView {
   readonly view: WebView
   readonly mayShow: (address: string) => boolean
 }
 
-/** The page names the view by its number. */
+/** Finds the web view with this id. Throws when it doesn't exist or shows another site. */
 export function resolveReportContents(webContentsId: unknown, mayShow = isStrictlyAllowedReportUrl): FilingView {
   const id = Number(webContentsId)
   if (!Number.isInteger(id) || id < 1) throw new Error('无效的 webview 标识')
@@ -27,23 +27,23 @@ export function resolveReportContents(webContentsId: unknown, mayShow = isStrict
 const launcherPage = 1
 const anotherPage = '当前页面不是抖音报备页，已停止自动操作'
 
-/** Fails with the script's own reason. */
+/** Runs a script in the filing page. Throws the script's error, or an error when the view shows another site. */
 export async function evaluateInPage<Found>({ view, mayShow }: FilingView, script: PageScript<Found>): Promise<Found> {
   if (!mayShow(view.state.address)) throw new Error(anotherPage)
   const outcome = await withTimeout(view.evaluate(sourceOf(script)), tuning.pageEvalTimeoutMs, '读取页面')
   if (!isOutcome<Found>(outcome)) throw new Error('页面状态读取失败')
   if (!outcome.ok) throw new Error(outcome.error)
-  // the page may have changed since its last event
+  // `view.state` may be out of date, so check the address that the script has seen
   if (!mayShow(outcome.url)) throw new Error(anotherPage)
   return outcome.found
 }
 
 /**
- * Finds the place and clicks on it at once. Whether the click has taken effect only the page can tell: one that leads
- * elsewhere is never confirmed.
+ * Clicks on the point that a script finds. An unconfirmed click counts as done, since a click that opens another page
+ * is never confirmed. Callers check the page for its effect.
  */
-export async function clickAt(filing: FilingView, place: PageScript<Point>): Promise<void> {
-  const { x, y } = await evaluateInPage(filing, place)
+export async function clickAt(filing: FilingView, findPoint: PageScript<Point>): Promise<void> {
+  const { x, y } = await evaluateInPage(filing, findPoint)
   const click = filing.view.click(x, y)
   const isClicked = await withTimeout(click, tuning.cdpCommandTimeoutMs, 'CDP Input.dispatchMouseEvent').catch(
     error => {
@@ -54,9 +54,9 @@ export async function clickAt(filing: FilingView, place: PageScript<Point>): Pro
   if (!isClicked) throw new Error('页面刚刚变了，没有点击')
 }
 
-/** False when the page has no input for files. */
+/** Passes a file to the page's file input. False when there is none. */
 export async function giveFile(filing: FilingView, file: string): Promise<boolean> {
-  // fails on the page of another site, which must not get the letter
+  // Throws when the view shows another site, which must not get the letter
   await evaluateInPage(filing, () => null)
   for (const selector of fileInputs) {
     const giving = filing.view.setFiles(selector, [file])
@@ -74,7 +74,7 @@ export function withTimeout<Value>(operation: Promise<Value>, milliseconds: numb
   return withTimeLimit(operation, { milliseconds, error: () => new Error(`${label}超时（页面可能卡住了）`) })
 }
 
-/** The members are those that the script gives. */
+/** Checks the outcome's form only: `found` has the type that the script returns. */
 function isOutcome<Found>(value: unknown): value is Outcome<Found> {
   return isRecord(value) && typeof value.ok === 'boolean'
 }

@@ -31,7 +31,7 @@ beforeEach(() => {
 })
 afterAll(() => rmSync(home, { recursive: true }))
 
-/** Lets all waits pass. */
+/** Advances the fake timers until the work has ended. */
 async function soon<Value>(work: Promise<Value>): Promise<Value> {
   let isDone = false
   const settle = () => {
@@ -125,10 +125,10 @@ describe('an upload', () => {
 
   test('gives the page one picture after the other', async () => {
     page.change({ uploadedImages: 0 })
-    page.onAct = showsCards
+    page.onEvent = showsCards
     const files = await pictures('1.png', '2.png')
     expect(await soon(uploadImages(page.id, files))).toMatchObject({ success: true, uploaded: 2, total: 2 })
-    expect(page.acts).toEqual(['file 1.png', 'file 2.png'])
+    expect(page.events).toEqual(['file 1.png', 'file 2.png'])
   })
 
   test.each([
@@ -136,15 +136,15 @@ describe('an upload', () => {
     ['refuses', () => page.change({ uploadedImages: 2, uploadErrorText: '图片过大' }), '第 2 张图页面提示「图片过大」'],
   ])('ends at a picture that the page %s', async (_case, secondPicture, error) => {
     page.change({ uploadedImages: 0 })
-    page.onAct = act => (act === 'file 1.png' ? showsCards() : secondPicture())
+    page.onEvent = act => (act === 'file 1.png' ? showsCards() : secondPicture())
     const result = await soon(uploadImages(page.id, await pictures('1.png', '2.png', '3.png')))
     expect(result).toMatchObject({ success: false, uploaded: 1, total: 3, error: expect.stringContaining(error) })
-    expect(page.acts).toHaveLength(2)
+    expect(page.events).toHaveLength(2)
   })
 
   test('does not wait for pictures once somebody has signed out', async () => {
     let given = 0
-    page.onAct = () => {
+    page.onEvent = () => {
       given = Date.now()
       page.change({ uploadedImages: 0, loginModalVisible: true })
     }
@@ -160,7 +160,7 @@ describe('an upload', () => {
     page.change(gone)
     expect((await state()).submitted).toBe(true)
     page.reading = { ...completeForm, uploadedImages: 0 }
-    page.onAct = showsCards
+    page.onEvent = showsCards
     await soon(uploadImages(page.id, await pictures('1.png')))
     page.change({ ...gone, results: [] })
     expect((await state()).submitted).toBe(false)
@@ -168,13 +168,13 @@ describe('an upload', () => {
 
   test('gives nothing to a page that the user has gone to meanwhile', async () => {
     page.change({ uploadedImages: 0 })
-    page.onAct = showsCards
+    page.onEvent = showsCards
     const upload = uploadImages(page.id, await pictures('1.png', '2.png'))
-    await vi.waitUntil(() => page.acts.length === 1)
+    await vi.waitUntil(() => page.events.length === 1)
     await vi.advanceTimersByTimeAsync(1000)
     page.change({ url: 'https://elsewhere.example/' })
     expect(await soon(upload)).toMatchObject({ uploaded: 1, error: expect.stringContaining('当前页面不是抖音报备页') })
-    expect(page.acts).toEqual(['file 1.png'])
+    expect(page.events).toEqual(['file 1.png'])
   })
 
   test('takes no file that nobody has chosen, and not too many', async () => {
@@ -182,7 +182,7 @@ describe('an upload', () => {
     writeFileSync(secret, 'x')
     await expect(uploadImages(page.id, [secret])).rejects.toThrow('拒绝上传未经启动器确认的本地文件：secret.png')
     expect(await uploadImages(page.id, Array(13).fill(secret))).toMatchObject({ error: '一次最多上传 12 张图片' })
-    expect(page.acts).toEqual([])
+    expect(page.events).toEqual([])
   })
 
   test.each([
@@ -198,7 +198,7 @@ describe('an upload', () => {
 
 describe('the last click', () => {
   beforeEach(async () => {
-    // the assistant has seen the empty form
+    // The assistant must have seen the empty form before
     page.change({ uploadedImages: 0 })
     await probeReportPage(resolveReportContents(page.id))
     page.change({ uploadedImages: 1 })
@@ -207,10 +207,10 @@ describe('the last click', () => {
   const confirmation = { submitFound: false, fileInputCount: 0, results: ['提交成功'] }
 
   test('comes once, and the page says what came of it', async () => {
-    page.onAct = () => page.change(confirmation)
+    page.onEvent = () => page.change(confirmation)
     expect(await soon(clickSubmit(page.id))).toMatchObject({ success: true, submitted: true, evidence: '提交成功' })
     expect(await soon(clickSubmit(page.id))).toMatchObject({ success: true, alreadySubmitted: true })
-    expect(page.acts).toEqual(['click 10 20'])
+    expect(page.events).toEqual(['click 10 20'])
   })
 
   test('is not said to have filed anything when the site shows nothing of it', async () => {
@@ -218,6 +218,12 @@ describe('the last click', () => {
     page.filings = ['琥珀狐 2027-01-02 审核中', ...(page.filings ?? [])]
     await vi.advanceTimersByTimeAsync(15_000)
     expect(await soon(probeReportPage(resolveReportContents(page.id)))).toMatchObject({ submitted: true })
+  })
+
+  test('that the site refuses is no submission, though it speaks of an earlier one', async () => {
+    const refusal = { submitFound: false, fileInputCount: 0, results: ['您有报备正在审核中，请等待审核结果'] }
+    page.onEvent = () => page.change(refusal)
+    expect(await soon(clickSubmit(page.id))).toMatchObject({ success: true, submitted: false, evidence: '' })
   })
 
   test('of the user is seen in the list, too, where the form stays as it is', async () => {
@@ -238,7 +244,7 @@ describe('the last click', () => {
     await vi.advanceTimersByTimeAsync(1000)
     page.change(change)
     expect(await soon(click)).toMatchObject(expected)
-    expect(page.acts).toEqual([])
+    expect(page.events).toEqual([])
   })
 
   test.each([
@@ -261,9 +267,9 @@ describe('the last click', () => {
   test('the box is ticked once', async () => {
     page.change({ commitmentChecked: false })
     expect(await soon(checkCommitment(page.id))).toMatchObject({ success: false, error: /没有勾上/ })
-    page.onAct = () => page.change({ commitmentChecked: true })
+    page.onEvent = () => page.change({ commitmentChecked: true })
     expect(await soon(checkCommitment(page.id))).toEqual({ success: true, checked: true })
     expect(await soon(checkCommitment(page.id))).toMatchObject({ alreadyChecked: true })
-    expect(page.acts).toHaveLength(2)
+    expect(page.events).toHaveLength(2)
   })
 })

@@ -36,7 +36,7 @@ test('a damaged file is set aside', async () => {
 })
 
 test('a file that cannot be read now is never written over', async () => {
-  // what is a folder for a moment reads as badly as what another program holds
+  // A folder can't be read as a file, like a file that another program has locked
   mkdirSync(file)
   await expect(recordReport({ characterName: '琥珀狐' })).rejects.toThrow()
   expect(existsSync(file)).toBe(true)

@@ -3,13 +3,13 @@ import { readIfThere, replaceFile, setAsideSync } from '../../../platform/files.
 import { userDataFolder } from '../../../platform/folders.ts'
 import { ExclusiveGate } from '../../../shared/async/exclusive-gate.ts'
 import type { ReportHistoryEntry, ReportReceipt } from '../../../shared/filing.ts'
-import { isRecord } from '../../../shared/records.ts'
+import { isRecord, valuesIn } from '../../../shared/records.ts'
 
 const HISTORY_FILE = 'douyin-report-history.json'
 const HISTORY_LIMIT = 50
 const writing = new ExclusiveGate()
 
-/** Puts a receipt on top. A file that cannot be read at this moment is left alone: the receipts in it are worth more. */
+/** Adds a receipt. Fails when the history can't be read now, since the earlier receipts would be overwritten. */
 export function recordReport(receipt: ReportReceipt): Promise<ReportHistoryEntry> {
   return writing.run(async () => {
     const entry = entryOf(receipt, new Date())
@@ -19,7 +19,7 @@ export function recordReport(receipt: ReportReceipt): Promise<ReportHistoryEntry
   })
 }
 
-/** Newest first. A damaged file counts as empty and is kept beside. */
+/** Returns the receipts, the newest first. A damaged file counts as empty; a copy of it is kept. */
 export async function readHistory(): Promise<readonly ReportHistoryEntry[]> {
   const text = await readIfThere(historyPath())
   if (text === null) return []
@@ -43,7 +43,9 @@ function entryOf({ characterName, orderId, images, note }: ReportReceipt, time: 
     time: time.toISOString(),
     characterName: cut(characterName, 80),
     orderId: cut(orderId, 80),
-    images: (Array.isArray(images) ? images : []).slice(0, 12).map(name => cut(name, 120)),
+    images: valuesIn(images)
+      .slice(0, 12)
+      .map(name => cut(name, 120)),
     status: 'submitted',
     note: cut(note, 200),
   }

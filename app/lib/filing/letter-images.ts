@@ -1,8 +1,8 @@
-import { readdir, stat } from 'node:fs/promises'
+import { stat } from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
 import { desktopFolder } from '../../../platform/desktop-folder.ts'
-import { isInside } from '../../../platform/files.ts'
+import { entriesIn, isInside } from '../../../platform/files.ts'
 import type { ReportImageFile } from '../../../shared/filing.ts'
 import { isPhoto } from '../../../shared/media-files.ts'
 import { letterPrefix, nameInFolder } from '../letter-folder.ts'
@@ -13,7 +13,7 @@ export interface LetterImages {
   readonly files: readonly ReportImageFile[]
 }
 
-/** The pictures of one letter, which may then be uploaded. Without a folder, the newest letter of the character. */
+/** Finds the images of a letter and allows their upload. Without a folder, takes the newest letter for this model. */
 export async function resolveReportImages(folder: string, character: string): Promise<LetterImages> {
   const found = folder ? await imagesIn(folder) : await newestLetter(character)
   rememberApproved(found.files)
@@ -47,32 +47,46 @@ async function newestFirst(folders: readonly string[]): Promise<readonly string[
   return dated.sort((one, other) => other.changed - one.changed).map(({ folder }) => folder)
 }
 
+/** Lists the folders of all letters on the desktop. Fails only when it finds none and a desktop can't be read. */
 async function listReportFolders(): Promise<readonly string[]> {
-  const lists = await Promise.all(
-    desktopRoots().map(async root => {
-      const entries = await readdir(root, { withFileTypes: true }).catch(() => [])
-      const letters = entries.filter(entry => entry.isDirectory() && entry.name.startsWith(letterPrefix))
-      return letters.map(({ name }) => path.join(root, name))
-    }),
-  )
-  return [...new Set(lists.flat())]
+  const lists = await Promise.allSettled(desktopRoots().map(lettersOn))
+  const folders = lists.flatMap(list => (list.status === 'fulfilled' ? list.value : []))
+  if (folders.length === 0 && lists.some(({ status }) => status === 'rejected')) {
+    throw new Error('现在无法读取桌面，请检查磁盘是否已连接、文件夹权限是否正常，然后重试')
+  }
+  return [...new Set(folders)]
 }
 
-/** In the order in which a person counts: 2 comes before 10. What the page would refuse is left out. */
+async function lettersOn(desktop: string): Promise<readonly string[]> {
+  const entries = await entriesIn(desktop)
+  const letters = entries.filter(entry => entry.isDirectory() && entry.name.startsWith(letterPrefix))
+  return letters.map(({ name }) => path.join(desktop, name))
+}
+
+/**
+ * Lists the images in a letter's folder in numeric order (2 before 10), without those that the page would refuse. Fails
+ * when an image can't be read, since the letter would be filed without it.
+ */
 export async function readFolderImages(folder: string): Promise<readonly ReportImageFile[]> {
   const letter = path.resolve(folder)
   if (!desktopRoots().some(root => isInside(root, letter))) throw new Error('只允许读取桌面上的授权书文件夹')
   if (!path.basename(letter).startsWith(letterPrefix)) throw new Error('不是启动器下载的授权书文件夹')
-  const entries = await readdir(letter, { withFileTypes: true })
+  const entries = await entriesIn(letter)
   const names = entries.flatMap(entry => (entry.isFile() ? [entry.name] : [])).sort(asPeopleCount.compare)
-  const files = names.map(name => validateImageFile(path.join(letter, name)).catch(() => null))
+  const files = names.map(name => validateImageFile(path.join(letter, name)).catch(nullUnlessSystemError))
   return (await Promise.all(files)).filter(file => file !== null)
 }
+
+function nullUnlessSystemError(error: NodeJS.ErrnoException): null {
+  if (error.code) throw error
+  return null
+}
+
 const asPeopleCount = new Intl.Collator('zh-CN', { numeric: true, sensitivity: 'base' })
 
 const MAX_IMAGE_BYTES = 5 * 1024 * 1024
 
-/** Fails with what is wrong with the file. */
+/** Throws when the filing page would refuse the file. */
 export async function validateImageFile(file: string): Promise<ReportImageFile> {
   const image = path.resolve(file)
   const name = path.basename(image)
@@ -84,7 +98,7 @@ export async function validateImageFile(file: string): Promise<ReportImageFile> 
   return { path: image, name, size: entry.size, mtimeMs: entry.mtimeMs }
 }
 
-/** Earlier launchers saved letters in the user's own folder, also where Windows had moved the desktop. */
+/** Folders that may contain letters. Earlier launchers ignored a desktop that Windows had moved. */
 function desktopRoots(): readonly string[] {
   return [...new Set([desktopFolder(), path.join(os.homedir(), 'Desktop')])]
 }

@@ -1,6 +1,6 @@
 import { log } from '../shared.ts'
 
-/** Results of steps only, never a cookie or a picture. */
+/** Logs the result of a filing step. Never pass cookies or images. */
 export function logReport(...parts: readonly unknown[]): void {
   log().info('[抖音报备]', ...parts)
 }

@@ -1,16 +1,16 @@
 /**
- * What the assistant runs inside the filing page. Each function goes there as text, so it may use nothing from outside
- * itself but its argument and types. It must not add a style sheet either: the page refuses it.
+ * Scripts that the assistant runs inside the filing page. Each function is sent there as text, so it can use only its
+ * argument and types. It can't add style sheets either, which the page blocks.
  */
 export type PageScript<Found> = (tools: PageTools) => Found | Promise<Found>
 
 export type PageTools = ReturnType<typeof pageTools>
 
-/** What a script gives, or why it gives up. */
+/** Result of a script, or why it has failed. */
 export type Outcome<Found> =
   { readonly ok: true; readonly url: string; readonly found: Found } | { readonly ok: false; readonly error: string }
 
-/** A place to click on, in pixels of the page. */
+/** Point to click on, in pixels of the page. */
 export interface Point {
   readonly x: number
   readonly y: number
@@ -41,10 +41,10 @@ export function readPage(tools: PageTools) {
   return {
     url: location.href,
     title: document.title,
-    /** Another number is another page, also at the same address. */
+    /** Time at which the page was loaded. Distinguishes two loads of the same address. */
     loadedAt: performance.timeOrigin,
     isLoaded: document.readyState === 'complete' && !onListPage && /上传形象素材|开播报备/.test(text),
-    /** Whoever is not signed in has been told by now. */
+    /** True two seconds after loading. The page would have asked the user to sign in by then. */
     isSettled: document.readyState === 'complete' && performance.now() - (navigation?.loadEventEnd ?? 0) > 2000,
     loginModalVisible: dialogs.some(
       dialog => /扫码登录|手机号登录|抖音账号登录/.test(textOf(dialog)) && isVisible(dialog),
@@ -68,18 +68,15 @@ export function readPage(tools: PageTools) {
   }
 }
 
-/**
- * The site's own list of filings, through a frame that nobody sees, so that the form stays as it is. Null when the site
- * does not show it there.
- */
+/** Reads the site's list of filings in a hidden frame, and keeps the form open. Null when it isn't shown there. */
 export async function readFilings({ filingsIn }: PageTools): Promise<readonly string[] | null> {
   const frame = document.createElement('iframe')
-  // it must not lead the form elsewhere
+  // The frame must not navigate the page with the form
   frame.sandbox.add('allow-scripts', 'allow-same-origin')
   frame.src = '/v/copyright/list'
   frame.inert = true
-  const place = { position: 'fixed', inset: '0', width: '1280px', height: '900px' }
-  Object.assign(frame.style, place, { opacity: '0', zIndex: '-1', pointerEvents: 'none' })
+  const position = { position: 'fixed', inset: '0', width: '1280px', height: '900px' }
+  Object.assign(frame.style, position, { opacity: '0', zIndex: '-1', pointerEvents: 'none' })
   document.body.append(frame)
   try {
     let [before, unchanged] = ['', 0]
@@ -91,7 +88,7 @@ export async function readFilings({ filingsIn }: PageTools): Promise<readonly st
       const look = JSON.stringify(filings)
       unchanged = look === before ? unchanged + 1 : 0
       before = look
-      // the entries of an empty list may only be on their way
+      // The entries of an empty list may still be loading
       if (filings && unchanged >= (filings.length > 0 ? 1 : 3)) return filings
     }
     return null
@@ -118,7 +115,7 @@ export function submitPoint({ submitButton, isDisabled, middleOf }: PageTools): 
   return middle
 }
 
-/** Shows the user where to click, for two minutes, and notes the click. The outline stays. */
+/** Highlights the submit button, and records when the user clicks it. The hint disappears after two minutes. */
 export function markSubmit({ submitButton, isDisabled }: PageTools): { readonly disabled: boolean } {
   const button = submitButton()
   if (!button) throw new Error('页面上找不到提交按钮，可能已改版')
@@ -139,24 +136,24 @@ export function markSubmit({ submitButton, isDisabled }: PageTools): { readonly 
   const tip = document.createElement('div')
   tip.id = tipId
   tip.textContent = '请点击这里提交'
-  const place = { position: 'fixed', left: `${Math.max(8, left)}px`, top: `${Math.max(8, top - 34)}px` }
+  const position = { position: 'fixed', left: `${Math.max(8, left)}px`, top: `${Math.max(8, top - 34)}px` }
   const look = { padding: '4px 10px', font: '700 13px/20px sans-serif', color: '#fff', background: '#ff4d4f' }
-  Object.assign(tip.style, place, look, { borderRadius: '6px', zIndex: '2147483647', pointerEvents: 'none' })
+  Object.assign(tip.style, position, look, { borderRadius: '6px', zIndex: '2147483647', pointerEvents: 'none' })
   document.body.append(tip)
 
-  const pulse = setInterval(() => {
+  const glowTimer = setInterval(() => {
     glows.reverse()
     button.style.boxShadow = glows[0] ?? ''
   }, 700)
-  page.__tvrDouyinHighlightTimer = pulse
+  page.__tvrDouyinHighlightTimer = glowTimer
   setTimeout(() => {
-    clearInterval(pulse)
+    clearInterval(glowTimer)
     tip.remove()
   }, 120_000)
   return { disabled: isDisabled(button) }
 }
 
-/** What several scripts need. */
+/** Makes the functions that all scripts share. */
 function pageTools() {
   const textOf = (element: Element | null): string => {
     // biome-ignore lint/performance/useDomNodeTextContent: what is hidden or spread over elements must read as the user sees it
@@ -170,7 +167,7 @@ function pageTools() {
     linesOf,
     isVisible: (element: Element) => element.getClientRects().length > 0,
     firstOf: (phrases: readonly string[], text: string) => phrases.find(phrase => text.includes(phrase)) ?? '',
-    /** The one beside the promise. A page that has only one may have the words elsewhere. */
+    /** Returns the checkbox beside the promise. If the page has only one checkbox, the text may be elsewhere. */
     commitmentBox(): HTMLInputElement | null {
       const boxes = [...document.querySelectorAll<HTMLInputElement>('.semi-checkbox-input, input[type="checkbox"]')]
       const wordsBeside = (element: Element): string =>
@@ -184,11 +181,11 @@ function pageTools() {
       box.closest('.semi-checkbox')?.className.includes('semi-checkbox-checked') === true,
     submitButton: () => [...document.querySelectorAll('button')].find(button => textOf(button) === '提交') ?? null,
     isDisabled: (button: HTMLButtonElement) => button.disabled || button.getAttribute('aria-disabled') === 'true',
-    /** Null when the page does not show a list, or not yet. */
+    /** Returns the entries in the site's list of filings. Null when the page doesn't show the list, or not yet. */
     filingsIn(page: Document): readonly string[] | null {
       const state = /审核中|待审核|审核通过|已通过审核|已通过|审核未通过|审核不通过|未通过|已驳回|已拒绝/
       const isState = (text: string) => text !== '' && text.replace(state, '') === ''
-      // a frame does not tell as exactly what the user reads
+      // `innerText` is unreliable in a hidden frame
       const wordsOf = (element: Element) => (element.textContent ?? '').replace(/\s+/g, ' ').trim()
       const texts = page.createTreeWalker(page.body, NodeFilter.SHOW_TEXT)
       const filings: string[] = []
@@ -197,12 +194,12 @@ function pageTools() {
         if (!row || !isState(texts.currentNode.textContent?.trim() ?? '')) continue
         while (row.parentElement && isState(wordsOf(row))) row = row.parentElement
         const words = wordsOf(row)
-        // several in one place are a choice of what the list shows
+        // Several states in one element are the list's filter
         if (!state.test(words.replace(state, ''))) filings.push(words)
       }
       return filings.length > 0 || linesOf(page).some(line => line.startsWith('暂无')) ? filings : null
     },
-    /** Null when something else would get the click. */
+    /** Scrolls to an element and returns its centre. Null when another element covers it. */
     middleOf(target: Element): Point | null {
       target.scrollIntoView({ block: 'center', inline: 'center', behavior: 'instant' })
       const { left, top, width, height } = target.getBoundingClientRect()

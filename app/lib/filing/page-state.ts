@@ -8,7 +8,7 @@ import { checkReportReachabilityCached } from './reachability.ts'
 import { watchOf } from './submission-watch.ts'
 import { tuning } from './tuning.ts'
 
-/** Never fails: what cannot be read says so. */
+/** Reads the state of the filing page. Never rejects: `error` says what couldn't be read. */
 export async function probeReportPage(filing: FilingView): Promise<ReportPageState> {
   const reading = await evaluateInPage(filing, readPage).catch(errorText)
   const judgement = typeof reading === 'string' ? null : await watchOf(filing).judge(reading)
@@ -16,12 +16,14 @@ export async function probeReportPage(filing: FilingView): Promise<ReportPageSta
   return looksBroken(state) ? { ...state, network: await checkReportReachabilityCached() } : state
 }
 
-/** Names of the cookies that a sign-in has left. */
-export async function readLoginState({ view }: FilingView): Promise<readonly string[]> {
-  const cookies = await withTimeout(view.cookies(), tuning.cdpCommandTimeoutMs, 'CDP Storage.getCookies').catch(
-    () => [],
-  )
-  return loginCookies(cookies)
+/** Returns the names of the cookies that prove a sign-in. Empty also when they can't be read. */
+export function readLoginState(filing: FilingView): Promise<readonly string[]> {
+  return findLoginCookies(filing).catch(() => [])
+}
+
+/** Returns the names of the cookies that prove a sign-in. Throws when they can't be read. */
+export async function findLoginCookies({ view }: FilingView): Promise<readonly string[]> {
+  return loginCookies(await withTimeout(view.cookies(), tuning.cdpCommandTimeoutMs, 'CDP Storage.getCookies'))
 }
 
 export function loginCookies(cookies: readonly Cookie[]): readonly string[] {
@@ -32,7 +34,7 @@ export function loginCookies(cookies: readonly Cookie[]): readonly string[] {
 }
 const names = ['sessionid', 'sessionid_ss', 'sid_tt']
 
-/** Cookies of a whole site begin with a dot. */
+/** True when cookies for this domain are sent to the filing page. The domain of a whole site begins with a dot. */
 function isSentToPage(domain: string): boolean {
   const site = domain.replace(/^\./, '')
   return [...ALLOWED_HOSTS].some(address => {
@@ -41,7 +43,7 @@ function isSentToPage(domain: string): boolean {
   })
 }
 
-/** A text in place of the reading is the reason why there is none. */
+/** Returns the page's state. `reading` is the result of the script `readPage`, or its error message. */
 export function pageStateOf(reading: PageReading | string, sessionCookies: readonly string[]): ReportPageState {
   const isSignedIn = sessionCookies.length > 0
   if (typeof reading === 'string') {
@@ -88,7 +90,7 @@ const nothingRead: ReportPageState = {
   submitted: false,
 }
 
-/** Without network the page has a frame and nothing in it. */
+/** True when the page shows no form, as without a network connection. */
 function looksBroken({ pageReady, uploadInputReady, onListPage }: ReportPageState): boolean {
   return !onListPage && (!pageReady || !uploadInputReady)
 }

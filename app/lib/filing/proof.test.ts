@@ -17,10 +17,16 @@ test.each<Case>([
   ['the form with a refusal', { results: [hint, '提交失败，请稍后再试'] }, old, false],
   ['a success in the place of the form', { ...noForm, results: ['提交成功'] }, null, true],
   [
-    'the state of the filing in the place of the form',
-    { ...noForm, results: ['您的报备审核中，请耐心等待'] },
+    'the state of an earlier filing, or of this one, in the place of the form',
+    { ...noForm, results: ['您有报备正在审核中，请等待审核结果'] },
     null,
-    true,
+    null,
+  ],
+  [
+    'the same while the site may still be working',
+    { ...noForm, isSubmitPressed: true, results: ['您有报备正在审核中，请等待审核结果'] },
+    old,
+    null,
   ],
   ['an empty form that confirms', { uploadedImages: 0, results: [hint, '提交成功'] }, null, true],
   ['a refusal in the place of the form', { ...noForm, results: ['已有报备审核中，请勿重复提交'] }, null, null],
@@ -46,27 +52,36 @@ test.each<Case>([
   ['a filing that was withdrawn', list, ['夏柠 06-21 审核通过'], null],
 ])('%s', (_what, page, filingsNow, submitted) => {
   const now = { ...form, ...page }
-  const { isSubmitted, proof } = verdictOf({ before: form, now, said: '', filingsBefore: old, filingsNow })
+  const { isSubmitted, proof } = verdictOf({ before: form, now, confirmation: '', filingsBefore: old, filingsNow })
   expect(isSubmitted).toBe(submitted)
   expect(proof !== '').toBe(submitted === true)
 })
 
 test('a first filing is the one in a list that was empty', () => {
-  const evidence = { before: form, now: { ...form, ...list }, said: '', filingsBefore: [] }
+  const evidence = { before: form, now: { ...form, ...list }, confirmation: '', filingsBefore: [] }
   expect(verdictOf({ ...evidence, filingsNow: [fresh] }).isSubmitted).toBe(true)
   expect(verdictOf({ ...evidence, filingsNow: old }).isSubmitted).toBeNull()
 })
 
+test('words about a review prove nothing, even with an empty list: only its new entry does', () => {
+  const now = { ...form, ...noForm, isSubmitPressed: true, results: ['您的实名认证审核中，请耐心等待'] }
+  const verdict = (filingsNow: Filings) =>
+    verdictOf({ before: form, now, confirmation: '', filingsBefore: [], filingsNow }).isSubmitted
+  expect([null, [], [fresh]].map(verdict)).toEqual([null, null, true])
+})
+
 test('of two earlier filings that look alike, one that is decided is no new one', () => {
   const [decided, waiting] = [`${fresh.replace('审核中', '审核通过')} 下载证书`, fresh]
-  const evidence = { before: form, now: { ...form, ...list }, said: '', filingsBefore: [waiting, waiting] }
+  const evidence = { before: form, now: { ...form, ...list }, confirmation: '', filingsBefore: [waiting, waiting] }
   expect(verdictOf({ ...evidence, filingsNow: [decided, waiting] }).isSubmitted).toBeNull()
   expect(verdictOf({ ...evidence, filingsNow: [waiting, decided, waiting] }).isSubmitted).toBe(true)
 })
 
 test('a confirmation above the form counts once the form is gone', () => {
-  const evidence = { before: form, said: '', filingsBefore: null, filingsNow: null }
+  const evidence = { before: form, confirmation: '', filingsBefore: null, filingsNow: null }
   const above = verdictOf({ ...evidence, now: { ...form, results: [hint, '提交成功'] } })
   expect(above.isSubmitted).toBe(false)
-  expect(verdictOf({ ...evidence, now: { ...form, ...list }, said: above.said })).toMatchObject({ isSubmitted: true })
+  expect(verdictOf({ ...evidence, now: { ...form, ...list }, confirmation: above.confirmation })).toMatchObject({
+    isSubmitted: true,
+  })
 })

@@ -5,7 +5,7 @@ import { REPORT_URL } from '../report-navigation.ts'
 import { withTimeout } from './filing-view.ts'
 import { tuning } from './tuning.ts'
 
-/** Whether this computer reaches the filing site at all: a firewall leaves a page that looks broken. */
+/** Checks whether the filing site can be reached. If a firewall blocks it, the page only looks broken. */
 export async function checkReportReachability(): Promise<Reachability> {
   const end = new AbortController()
   try {

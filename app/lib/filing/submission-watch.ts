@@ -3,7 +3,7 @@ import { evaluateInPage, type FilingView } from './filing-view.ts'
 import { type PageReading, readFilings, readPage } from './page-scripts.ts'
 import { type Filings, isSamePage, keepsForm, verdictOf } from './proof.ts'
 
-/** So long one look into the list is good for. */
+/** Time for which the site's list is reused after it was read. */
 const listCacheMs = 15_000
 
 const watches = new WeakMap<WebView, SubmissionWatch>()
@@ -14,65 +14,70 @@ export function watchOf(filing: FilingView): SubmissionWatch {
   return watch
 }
 
-/** What the site showed before a letter was submitted, and what it has shown since. */
+/** Compares what the site shows before and after a submission, to find out whether the letter was submitted. */
 class SubmissionWatch {
   readonly #filing: FilingView
-  /** Those that the page brings along, such as samples. Null until it has come to rest. */
-  #ownPictures: number | null = null
+  /** Number of images that the page itself contains, such as samples. Null until the page has settled. */
+  #ownImages: number | null = null
   #filingsBefore: Promise<Filings> | null = null
-  /** The form since somebody may submit it. */
+  /** The page when the form was ready to be submitted. */
   #form: PageReading | null = null
   #isClicked = false
-  #said = ''
-  #lastLook: { readonly page: PageReading; readonly until: number; readonly filings: Promise<Filings> } | null = null
+  #confirmation = ''
+  #lastListRead: { readonly page: PageReading; readonly until: number; readonly filings: Promise<Filings> } | null =
+    null
 
   constructor(filing: FilingView) {
     this.#filing = filing
   }
 
-  /** Before the first picture goes to the form. What was submitted earlier is forgotten. */
+  /** Begins with a new letter and forgets earlier submissions. Call it before the first image is uploaded. */
   async begin(): Promise<void> {
-    this.#ownPictures = (await evaluateInPage(this.#filing, readPage)).uploadedImages
+    this.#ownImages = (await evaluateInPage(this.#filing, readPage)).uploadedImages
     this.#filingsBefore = this.#readFilings()
     this.#form = null
     this.#isClicked = false
-    this.#said = ''
-    this.#lastLook = null
+    this.#confirmation = ''
+    this.#lastListRead = null
   }
 
-  /** Somebody may submit from now on. */
+  /** Remembers the form. Call it before the assistant or the user may submit it. */
   async expectClick(): Promise<void> {
     this.#form = await evaluateInPage(this.#filing, readPage)
     this.#filingsBefore ??= this.#readFilings()
     await this.#filingsBefore
   }
 
-  /** The site gets a moment to take the filing. */
+  /** Records the assistant's click. The site's list is read 3 seconds later at the earliest. */
   noteClick(): void {
     this.#isClicked = true
-    if (this.#form) this.#lastLook = { page: this.#form, until: Date.now() + 3000, filings: Promise.resolve(null) }
+    if (this.#form) this.#lastListRead = { page: this.#form, until: Date.now() + 3000, filings: Promise.resolve(null) }
   }
 
-  async judge(now: PageReading) {
-    if (now.isLoaded && now.isSettled) this.#ownPictures ??= now.uploadedImages
-    const uploadedImages = Math.max(0, now.uploadedImages - (this.#ownPictures ?? now.uploadedImages))
+  async judge(reading: PageReading) {
+    const now = { ...reading, isSubmitPressed: reading.isSubmitPressed || this.#isClicked }
+    if (now.isLoaded && now.isSettled) this.#ownImages ??= now.uploadedImages
+    const uploadedImages = Math.max(0, now.uploadedImages - (this.#ownImages ?? now.uploadedImages))
     const before = this.#form
     if (!before) return { uploadedImages }
     const [filingsBefore, filingsNow] = [await this.#filingsBefore, await this.#filingsNow(before, now)]
-    const { isSubmitted, said, proof } = verdictOf({ before, now, said: this.#said, filingsBefore, filingsNow })
-    this.#said ||= said
+    const {
+      isSubmitted,
+      confirmation: said,
+      proof,
+    } = verdictOf({ before, now, confirmation: this.#confirmation, filingsBefore, filingsNow })
+    this.#confirmation ||= said
     return { uploadedImages, submitted: isSubmitted, submitSuccessText: proof }
   }
 
-  /** Asks the site only when the form itself can't tell. */
+  /** Reads the site's list of filings, but only when the form itself doesn't show whether the letter was submitted. */
   async #filingsNow(form: PageReading, now: PageReading): Promise<Filings> {
     if (now.onListPage) return now.filings
-    const isClicked = this.#isClicked || now.isSubmitPressed
-    if (now.loginModalVisible || (keepsForm(form, now) && !isClicked)) return null
-    const last = this.#lastLook
+    if (now.loginModalVisible || (keepsForm(form, now) && !now.isSubmitPressed)) return null
+    const last = this.#lastListRead
     if (last && isSamePage(last.page, now) && Date.now() < last.until) return last.filings
-    this.#lastLook = { page: now, until: Date.now() + listCacheMs, filings: this.#readFilings() }
-    return this.#lastLook.filings
+    this.#lastListRead = { page: now, until: Date.now() + listCacheMs, filings: this.#readFilings() }
+    return this.#lastListRead.filings
   }
 
   #readFilings(): Promise<Filings> {

@@ -6,7 +6,7 @@ import { probeReportPage } from './page-state.ts'
 import { watchOf } from './submission-watch.ts'
 import { randomPace, tuning } from './tuning.ts'
 
-/** Ticks the box with which the streamer promises to look like the pictures. */
+/** Ticks the box with which the streamer promises to use the avatar in the images. */
 export async function checkCommitment(webContentsId: unknown): Promise<CommitmentChecked> {
   const filing = resolveReportContents(webContentsId)
   const before = await probeReportPage(filing)
@@ -20,14 +20,14 @@ export async function checkCommitment(webContentsId: unknown): Promise<Commitmen
     : refusal(after.error ?? '承诺勾选框没有勾上，请手动勾选')
 }
 
-/** Never clicks. */
+/** Highlights the submit button for the user, without clicking it. */
 export async function highlightSubmit(webContentsId: unknown): Promise<SubmitMarked> {
   const filing = resolveReportContents(webContentsId)
   await watchOf(filing).expectClick()
   return { success: true, ...(await evaluateInPage(filing, markSubmit)) }
 }
 
-/** Looks at the page only after the pause, for the user may have submitted meanwhile. */
+/** Clicks the submit button after a short pause, unless the user has submitted the form meanwhile. */
 export async function clickSubmit(webContentsId: unknown): Promise<SubmitClicked> {
   const filing = resolveReportContents(webContentsId)
   const watch = watchOf(filing)
@@ -43,7 +43,7 @@ export async function clickSubmit(webContentsId: unknown): Promise<SubmitClicked
   return { success: true, submitted: submitted === true, evidence, uploadedImages }
 }
 
-/** The page as soon as it proves the submission, or when that would take too long. Its own words may go quickly. */
+/** Reads the page until it proves the submission or time is up. A success message may be visible only briefly. */
 async function pageAfterClick(filing: FilingView): Promise<ReportPageState> {
   const deadline = Date.now() + tuning.submitConfirmTimeoutMs
   for (;;) {
@@ -53,7 +53,7 @@ async function pageAfterClick(filing: FilingView): Promise<ReportPageState> {
   }
 }
 
-/** Why nothing may be submitted now; empty when all is well. */
+/** Returns why the form can't be submitted now, or an empty text. */
 export function submitObstacle(page: ReportPageState): string {
   if (!page.pageReady) return '报备页面还没就绪'
   if (!page.loggedIn || page.loginModalVisible) return '登录状态异常'

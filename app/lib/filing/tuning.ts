@@ -1,19 +1,19 @@
-/** How long the assistant waits, in milliseconds. */
+/** Pauses and timeouts of the filing assistant, in milliseconds. */
 export const tuning = {
   pageEvalTimeoutMs: 12_000,
   cdpCommandTimeoutMs: 10_000,
   reachabilityTimeoutMs: 6000,
-  /** So long one answer about the network is good for. */
+  /** Time for which the result of a network check is reused. */
   reachabilityCacheMs: 15_000,
   uploadPaceMs: [1800, 3600],
-  /** Until the page shows an uploaded picture. */
+  /** Timeout until the page shows an uploaded image. */
   uploadConfirmTimeoutMs: 30_000,
   submitPaceMs: [1500, 3200],
-  /** Until the site shows what came of the click. */
+  /** Timeout until the site shows the result of a submission. */
   submitConfirmTimeoutMs: 10_000,
 } as const
 
-/** A pause as a person makes it. */
-export function randomPace([shortest, longest]: readonly [shortest: number, longest: number]): number {
-  return shortest + Math.floor(Math.random() * (longest - shortest + 1))
+/** Returns a random pause within a range, so that the assistant clicks like a person. */
+export function randomPace([min, max]: readonly [min: number, max: number]): number {
+  return min + Math.floor(Math.random() * (max - min + 1))
 }

@@ -9,13 +9,13 @@ import { probeReportPage } from './page-state.ts'
 import { watchOf } from './submission-watch.ts'
 import { randomPace, tuning } from './tuning.ts'
 
-const mostImages = 12
+const maxImages = 12
 
-/** One picture after the other, each confirmed by the page. After the first that fails no other follows. */
+/** Uploads the images one after the other, and waits until the page shows each. Stops at the first that fails. */
 export async function uploadImages(webContentsId: unknown, paths: readonly string[]): Promise<ImagesUploaded> {
   const filing = resolveReportContents(webContentsId)
   if (paths.length === 0) return refusal('没有需要上传的图片')
-  if (paths.length > mostImages) return refusal(`一次最多上传 ${mostImages} 张图片`)
+  if (paths.length > maxImages) return refusal(`一次最多上传 ${maxImages} 张图片`)
   const images = await approvedImages(paths)
   const page = await probeReportPage(filing)
   const obstacle = uploadObstacle(page)
@@ -32,7 +32,7 @@ export async function uploadImages(webContentsId: unknown, paths: readonly strin
   return { success: true, uploaded: total, total, files: images.map(({ name }) => name) }
 }
 
-/** Why nothing may be uploaded now; empty when all is well. */
+/** Returns why images can't be uploaded now, or an empty text. */
 export function uploadObstacle(page: ReportPageState): string {
   if (page.loginModalVisible) return '还没登录抖音，请先扫码登录再上传'
   if (!page.pageReady) return '报备页面还没加载完成，请稍后重试'
@@ -49,29 +49,29 @@ async function approvedImages(paths: readonly string[]): Promise<readonly Report
   return images
 }
 
-interface Place {
-  /** From 1 on. The page shows so many pictures once it has this one. */
+interface UploadPosition {
+  /** Number of the image, starting at 1. The page shows this many images after the upload. */
   readonly number: number
-  /** The page that has those before. */
+  /** `loadedAt` of the page that contains the earlier images. */
   readonly loadedAt: number
 }
 
-async function uploadOne(filing: FilingView, image: ReportImageFile, place: Place): Promise<string> {
-  const { number } = place
+async function uploadOne(filing: FilingView, image: ReportImageFile, position: UploadPosition): Promise<string> {
+  const { number } = position
   try {
     if (!(await giveFile(filing, image.path))) return '上传控件已消失，已停止后续上传'
   } catch (error) {
     return `塞入图片失败：${errorText(error)}`
   }
-  const page = await pageWith(filing, place)
+  const page = await pageAfterUpload(filing, position)
   if (page.uploadedImages < number) return `第 ${number} 张图片没有出现在页面上，已停止`
-  // a picture that was refused has a card, too
+  // The page counts images that it has refused, too
   if (!page.uploadErrorText) return ''
   return `第 ${number} 张图页面提示「${page.uploadErrorText}」（通常是登录态失效或图片不符合要求），已停止`
 }
 
-/** The page when it shows the picture, or when that is not to be expected any more. */
-async function pageWith(filing: FilingView, { number, loadedAt }: Place): Promise<ReportPageState> {
+/** Reads the page until it shows the image, was reloaded, asks the user to sign in, or time is up. */
+async function pageAfterUpload(filing: FilingView, { number, loadedAt }: UploadPosition): Promise<ReportPageState> {
   const deadline = Date.now() + tuning.uploadConfirmTimeoutMs
   for (;;) {
     const page = await probeReportPage(filing)

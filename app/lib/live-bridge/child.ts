@@ -1,31 +1,32 @@
 import type { ChildProcessWithoutNullStreams } from 'node:child_process'
 import { withTimeLimit } from '../../../shared/async/time-limit.ts'
-import { isRecord, type UnknownRecord } from '../../../shared/records.ts'
+import { isRecord, textOf, type UnknownRecord } from '../../../shared/records.ts'
 import type { VtsChange } from '../../bridge/events.ts'
-import { jsonLine, Lines } from '../backend-lines.ts'
+import { jsonLine, LineSplitter } from '../backend-lines.ts'
 import { maskText } from '../log-masking.ts'
 import { type BridgeError, bridgeErrors } from './errors.ts'
 
 export interface BridgeRequest {
-  /** Never used twice, not even for another child. */
+  /** Unique for all children, so that a late answer can't be taken for another request's. */
   readonly id: number
   readonly command: string
   readonly payload: UnknownRecord
 }
 
 export interface BridgeChildListener {
-  /** Any line proves that the child is alive, also an answer that nobody waits for any more. */
+  /** Called for each line of output, which proves that the child is alive. */
   readonly onLine: () => void
-  /** Called before anybody who waits for the child goes on, so what is sent here arrives first. */
+  /** Called before `waitUntilReady` resolves, so that what is sent here arrives first. */
   readonly onReady: () => void
   readonly onVtsChange: (change: VtsChange) => void
+  readonly onBackgroundChange: (name: string) => void
   readonly onErrorOutput: (text: string) => void
 }
 
-/** In characters; lists of items carry their pictures. */
-const longestAnswer = 256 * 1024 * 1024
+/** In characters. Lists of items contain their images. */
+const maxAnswerLength = 256 * 1024 * 1024
 
-/** One backend process in bridge mode: requests go in as JSON lines, answers come out in any order. */
+/** A backend process in bridge mode. It gets requests as JSON lines and answers them in any order. */
 export class BridgeChild {
   readonly #process: ChildProcessWithoutNullStreams
   readonly #listener: BridgeChildListener
@@ -45,7 +46,7 @@ export class BridgeChild {
     for (const source of [process, process.stdin, process.stdout, process.stderr]) {
       source.on('error', error => this.#failed(error))
     }
-    const lines = new Lines(longestAnswer, line => this.#receive(line))
+    const lines = new LineSplitter(maxAnswerLength, line => this.#receive(line))
     process.stdout.setEncoding('utf8')
     process.stdout.on('data', (text: string) => lines.add(text))
     process.stderr.setEncoding('utf8')
@@ -64,7 +65,7 @@ export class BridgeChild {
     return withTimeLimit(this.#readiness.promise, { milliseconds, error: bridgeErrors.notReadyInTime })
   }
 
-  /** The answer's data, whatever it says about success. After a time-out a late answer is dropped. */
+  /** Returns the `data` of the answer, also of a failure. An answer that comes after the timeout is dropped. */
   async send(request: BridgeRequest, milliseconds: number): Promise<unknown> {
     if (!this.ready || !this.#process.stdin.writable) throw bridgeErrors.unavailable()
     const line = jsonLine(request)
@@ -79,8 +80,8 @@ export class BridgeChild {
   }
 
   /**
-   * Ends the process through its own handle and waits for its exit; open requests fail with the reason.
-   * The kill is issued before this returns, so a launcher that is itself ending need not wait.
+   * Kills the process and waits for its exit. Open requests fail with `reason`. The kill signal is sent before this
+   * returns, so a launcher that is quitting needn't wait.
    */
   stop(reason: BridgeError, milliseconds: number): Promise<void> {
     if (this.exited) return Promise.resolve()
@@ -92,7 +93,7 @@ export class BridgeChild {
 
   async #terminate(reason: BridgeError, milliseconds: number): Promise<void> {
     this.#state = 'stopping'
-    this.#failEverybody(reason)
+    this.#failAll(reason)
     this.#process.stdin.destroy()
     try {
       this.#process.kill()
@@ -110,6 +111,7 @@ export class BridgeChild {
     if (!isRecord(message)) return
     if (message.type === 'ready') this.#becomeReady()
     if (message.type === 'vts') this.#listener.onVtsChange({ isConnected: message.isConnected === true })
+    if (message.type === 'background') this.#listener.onBackgroundChange(textOf(message.name))
     if (message.type === 'response') {
       this.#requests.get(message.id)?.resolve(message.data || { success: Boolean(message.success) })
     }
@@ -127,22 +129,22 @@ export class BridgeChild {
     this.#listener.onErrorOutput(text)
   }
 
-  /** The process itself or one of its pipes is broken. It may still run, so it stays until it is stopped. */
+  /** Called when the process or one of its pipes reports an error. The process may still run until `stop` is called. */
   #failed(error: Error): void {
     if (this.#state === 'stopping' || this.exited) return
     this.#state = 'failed'
-    this.#failEverybody(bridgeErrors.processFailed(error))
+    this.#failAll(bridgeErrors.processFailed(error))
     if (this.#process.pid === undefined) this.#exited(null, null)
   }
 
   #exited(code: number | null, signal: string | null): void {
     if (this.exited) return
     this.#state = 'exited'
-    this.#failEverybody(bridgeErrors.exited(code, signal, this.#errorOutput))
+    this.#failAll(bridgeErrors.exited(code, signal, this.#errorOutput))
     this.#exit.resolve()
   }
 
-  #failEverybody(error: BridgeError): void {
+  #failAll(error: BridgeError): void {
     this.#readiness.reject(error)
     for (const request of this.#requests.values()) request.reject(error)
   }

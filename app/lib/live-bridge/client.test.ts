@@ -21,7 +21,6 @@ beforeEach(() => {
   clock.now = 0
   children = []
   pauses = []
-  vi.spyOn(console, 'log').mockImplementation(() => {})
 })
 
 afterEach(() => {
@@ -29,7 +28,7 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-/** Each child follows the next script; the last one holds for all that come after. */
+/** Creates a client. Each of its children follows the next script, and all further ones follow the last. */
 function clientOf(scripts: readonly Script[] = ['normal'], options: Partial<BridgeClientOptions> = {}) {
   return new VtsLiveBridgeClient('test', {
     requestTimeoutGraceMs: 60,
@@ -174,6 +173,16 @@ describe('failed requests', () => {
     children[0]?.kill()
     for (const answer of await Promise.all(open)) expect(answer.pid).toBe(children[1]?.pid)
     expect(pauses).toEqual([250])
+  })
+
+  test('a hotkey that was on its way is never sent again: it would turn its expression off', async () => {
+    const client = clientOf()
+    await ask(client)
+    const open = ask(client, { action: 'trigger_hotkey', reply: 'silence' })
+    await wait(0)
+    await client.runExclusiveOneShot(() => {})
+    expect(await open).toMatchObject({ success: false, reason: 'connection' })
+    expect((await ask(client)).heard).toHaveLength(1)
   })
 
   test('failures in a row space the restarts out', async () => {

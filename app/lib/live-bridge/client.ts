@@ -25,7 +25,7 @@ export const MODEL_STYLE_REQUEST_TIMEOUT_MS = commandLimits.model_style_sync
 export interface BridgeClientOptions extends HealthRules {
   readonly startupTimeoutMs: number
   readonly shutdownTimeoutMs: number
-  /** Added to every budget, so that the backend's own time-out comes first and can say more. */
+  /** Added to the timeout of each request, so that the backend reports its own, more exact timeout first. */
   readonly requestTimeoutGraceMs: number
   readonly maxRequestRetries: number
   readonly spawnProcess: () => ChildProcessWithoutNullStreams
@@ -54,8 +54,8 @@ interface LatestRequest {
 }
 
 /**
- * The launcher's line to VTube Studio: at most one bridge child, started by the first request that needs it and
- * replaced when it is lost. A failed request is answered with a record, never with an exception.
+ * Sends requests to VTube Studio through a child process. The first request starts the child, and a lost child is
+ * replaced. A request that fails is answered with a record and never throws.
  */
 export class VtsLiveBridgeClient {
   readonly label: string
@@ -64,7 +64,7 @@ export class VtsLiveBridgeClient {
   readonly #recovery = new SingleFlight<void>()
   readonly #oneShots = new ExclusiveGate()
   readonly #latest = new Map<string, LatestWins<LatestRequest, unknown>>()
-  /** The newest child. It counts as gone only when its exit has been seen. */
+  /** The newest child. A new one starts only after this one has exited. */
   #child: BridgeChild | undefined
   #nextId = 1
   #closed = false
@@ -78,7 +78,7 @@ export class VtsLiveBridgeClient {
     this.#options = { ...DEFAULTS, ...options }
   }
 
-  /** The command's own result, or `success` false with `error` and a `code` of the bridge. */
+  /** Returns the command's own result, or `success: false` with `error` and a `code` from `BRIDGE_ERROR`. */
   async request(command: string, payload: UnknownRecord = {}, budgetMs = 1500): Promise<unknown> {
     for (let retries = 0; ; retries += 1) {
       let child: BridgeChild | undefined
@@ -87,13 +87,17 @@ export class VtsLiveBridgeClient {
         return withReason(await this.#send(child, command, payload, budgetMs))
       } catch (cause) {
         const { error, final } = await this.#recoverFrom(cause, child ?? this.#child)
-        if (final || retries >= this.#options.maxRequestRetries)
+        const mayRepeat = child === undefined || !isUnsafeToRepeat(payload)
+        if (final || !mayRepeat || retries >= this.#options.maxRequestRetries)
           return bridgeFailure(error, retries > 0 ? ` (retried ${retries} time)` : '')
       }
     }
   }
 
-  /** For values that overtake each other: per key one request is open, and only the newest waits behind it. */
+  /**
+   * Sends values that replace each other, such as positions while the user drags. Per key only one request is open, and
+   * only the newest one waits behind it.
+   */
   async requestLatest(command: string, key: string, payload: UnknownRecord = {}, budgetMs = 1500): Promise<unknown> {
     const target = `${command}:${key || 'default'}`
     const queue = this.#latest.get(target) ?? this.#newQueue(command)
@@ -106,8 +110,8 @@ export class VtsLiveBridgeClient {
   }
 
   /**
-   * Runs an operation that needs VTube Studio or its files to itself: the child is stopped first, and none starts
-   * until the last waiting operation has ended. The operation must not use the bridge; it would wait for itself.
+   * Stops the child, then runs an operation that needs VTube Studio or its files to itself. No child starts until all
+   * such operations have ended, so the operation must not use the bridge: it would wait for itself.
    */
   async runExclusiveOneShot<Result>(
     operation: () => Promise<Result> | Result,
@@ -127,18 +131,18 @@ export class VtsLiveBridgeClient {
     }
   }
 
-  /** For good: neither a child nor an operation that still waits for its turn starts afterwards. */
+  /** Closes the client for good. Waiting operations fail, and no new child starts. */
   async close(): Promise<void> {
     this.#closed = true
     await this.#stop(this.#child, bridgeErrors.closed())
   }
 
-  /** Takes the user's own colours. An older revision changes nothing. */
+  /** Sets the user's own colours. Ignores a revision that is older than the current one. */
   syncModelStyles(snapshot: unknown = {}): Promise<unknown> {
     return this.#submitStyles(withPersonalStyles(this.#styles, snapshot))
   }
 
-  /** Takes the colours of one layer; those of workflows and live presets lie over the user's own. */
+  /** Sets the colours of one layer. The `preset` layer of workflows covers the user's `personal` colours. */
   async syncModelStyleLayer(layer = 'preset', snapshot: unknown = {}): Promise<unknown> {
     const name = String(layer ?? '')
       .trim()
@@ -149,7 +153,10 @@ export class VtsLiveBridgeClient {
     return { success: false, code: 'MODEL_STYLE_LAYER_INVALID', error }
   }
 
-  /** With `sceneLightingActive` the colours are composed anew for it; otherwise the child applies what it holds. */
+  /**
+   * With `sceneLightingActive`, sends the colours again, mixed for this lighting. Without it, the child applies the
+   * colours that it already has.
+   */
   reapplyModelStyles(options: unknown = {}): Promise<unknown> {
     const { sceneLightingActive, force, reason, modelID, modelId } = isRecord(options) ? options : {}
     if (typeof sceneLightingActive === 'boolean') {
@@ -196,6 +203,7 @@ export class VtsLiveBridgeClient {
         },
         onReady: () => this.#restoreStyles(child),
         onVtsChange: change => sendToPage('vts-change', change),
+        onBackgroundChange: name => sendToPage('background-change', name),
         onErrorOutput: text => console.log(`[VTS Live ${this.label} stderr]`, text),
       })
       return child
@@ -213,7 +221,7 @@ export class VtsLiveBridgeClient {
     await child?.stop(reason, this.#options.shutdownTimeoutMs)
   }
 
-  /** Replaces the child where the failure calls for it. Requests that fail together share one recovery. */
+  /** Stops the child if the error requires a new one. Requests that fail together share one recovery. */
   async #recoverFrom(error: unknown, child: BridgeChild | undefined): Promise<{ error: unknown; final: boolean }> {
     if (!(error instanceof BridgeError) || !this.#callsForNewChild(error)) return { error, final: true }
     try {
@@ -246,13 +254,13 @@ export class VtsLiveBridgeClient {
     })
   }
 
-  /** Colours come back by themselves; without any, the next request starts the child soon enough. */
+  /** Starts a new child if colours have to be restored. Without colours, the next request starts it. */
   async #resume(): Promise<void> {
     if (this.#oneShots.pending > 0 || this.#closed || !this.#styles.composed) return
     const started = this.#readyChild().catch(error =>
       console.warn(`[VTS Live ${this.label}] resume after one-shot failed:`, errorText(error)),
     )
-    // A newer one-shot may hold the start back for minutes; the finished one must not wait for it.
+    // Another exclusive operation can delay the start for minutes, and the finished one must not wait for that
     await Promise.race([started, this.#nextOneShot.promise])
   }
 
@@ -268,7 +276,7 @@ export class VtsLiveBridgeClient {
     }
   }
 
-  /** The first thing that a new child hears, unless newer colours are on their way to it. */
+  /** Sends the colours to a new child before any other request, unless newer colours are about to be sent. */
   async #restoreStyles(child: BridgeChild): Promise<void> {
     const { composed } = this.#styles
     if (!composed || this.#styleSubmissions > 0) return
@@ -279,4 +287,9 @@ export class VtsLiveBridgeClient {
     const reason = error || applyError || 'Model style hydration failed'
     console.warn(`[VTS Live ${this.label}] model style hydration failed:`, reason)
   }
+}
+
+/** Returns true if a repeated request could take effect twice, such as a hotkey that would toggle back. */
+function isUnsafeToRepeat({ action, item_unique_instance }: UnknownRecord): boolean {
+  return action === 'trigger_hotkey' || (action === 'load_item' && item_unique_instance !== 'true')
 }

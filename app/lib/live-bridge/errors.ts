@@ -1,9 +1,9 @@
-import type { Failure } from '../../../backend/vts/action.ts'
+import type { Failure } from '../../../backend/failures.ts'
 import { isRecord, textOf } from '../../../shared/records.ts'
 import { errorText } from '../../../shared/results.ts'
 import { CONFIG } from '../shared.ts'
 
-/** The codes of everything that can go wrong between the launcher and its bridge child. */
+/** Codes of all errors between the launcher and its bridge child. */
 export const BRIDGE_ERROR = {
   CLOSED: 'BRIDGE_CLOSED',
   PROCESS_EXITED: 'BRIDGE_PROCESS_EXITED',
@@ -26,14 +26,19 @@ export class BridgeError extends Error {
   }
 }
 
-/** What callers get in place of whatever went wrong with the bridge. */
+/** Turns an error of the bridge into the answer that callers get. */
 export function bridgeFailure(error: unknown, hint = ''): Failure {
   const text = errorText(error) + hint
   if (!(error instanceof BridgeError)) return { success: false, error: text, code: 'BRIDGE_ERROR' }
   return { success: false, error: text, code: error.code, reason: 'connection' }
 }
 
-/** Another backend than our own says in words alone why something has failed. Here they become the `reason`. */
+/** Returns true if the bridge child itself failed, and false if it answered that VTube Studio doesn't respond. */
+export function isBridgeFailure(answer: unknown): boolean {
+  return isRecord(answer) && Object.values<unknown>(BRIDGE_ERROR).includes(answer.code)
+}
+
+/** Adds the `reason` to a failure of another backend program, which names it only in the error text. */
 export function withReason<Answer>(answer: Answer): Answer {
   if (CONFIG.isOwnBackend || !isRecord(answer) || answer.success === true || answer.reason) return answer
   const { error, error_en, message, data } = answer

@@ -11,7 +11,6 @@ let commands: typeof import('./exclusive-commands.ts')
 beforeAll(async () => {
   vi.stubEnv('LAUNCHER_BACKEND', script.program)
   vi.stubEnv('SCRIPT_FOLDER', script.folder)
-  for (const method of ['log', 'info', 'warn', 'error'] as const) vi.spyOn(console, method).mockImplementation(() => {})
   bridge = await import('../python-bridge.ts')
   commands = await import('./exclusive-commands.ts')
   const { state } = await import('../shared.ts')

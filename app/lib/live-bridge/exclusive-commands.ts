@@ -5,44 +5,44 @@ import type { ExclusiveCommand } from '../../bridge/events.ts'
 import { sendToPage } from '../shared.ts'
 
 /**
- * While an operation has VTube Studio to itself, live control and Stop wait. The page hears which backend command it is
- * that they wait for, and the user can end one that hangs.
+ * Live control and Stop have to wait while an operation has VTube Studio to itself. The page shows which backend
+ * command they wait for, and the user can end a command that hangs.
  */
 
-const inside = new AsyncLocalStorage<true>()
-let running: { readonly command: ExclusiveCommand; readonly ending: AbortController } | null = null
+const exclusiveScope = new AsyncLocalStorage<true>()
+let runningCommand: { readonly command: ExclusiveCommand; readonly abortController: AbortController } | null = null
 let lastId = 0
 
 export function runExclusively<Answer>(operation: () => Answer): Answer {
-  return inside.run(true, operation)
+  return exclusiveScope.run(true, operation)
 }
 
-const endings = new AsyncLocalStorage<AbortSignal>()
+const otherCommandsSignal = new AsyncLocalStorage<AbortSignal>()
 
-/** The backend commands of an operation that holds nobody up end with the signal. */
-export function endingWith<Answer>(signal: AbortSignal, operation: () => Answer): Answer {
-  return endings.run(signal, operation)
+/** Ends the backend commands of `operation` when `signal` aborts. Exclusive operations ignore the signal. */
+export function withAbortSignal<Answer>(signal: AbortSignal, operation: () => Answer): Answer {
+  return otherCommandsSignal.run(signal, operation)
 }
 
-/** Takes every backend command; one outside of an exclusive operation holds nobody up. */
+/** Runs a backend command. If it belongs to an exclusive operation, the page is told and the user can end it. */
 export async function withExclusiveCommand(
   name: CommandName,
-  run: (ending: AbortSignal) => Promise<AnyAnswer>,
+  run: (signal: AbortSignal) => Promise<AnyAnswer>,
 ): Promise<AnyAnswer> {
-  const ending = new AbortController()
-  if (!inside.getStore()) return run(endings.getStore() ?? ending.signal)
+  const abortController = new AbortController()
+  if (!exclusiveScope.getStore()) return run(otherCommandsSignal.getStore() ?? abortController.signal)
   lastId += 1
-  const mine = { command: { id: lastId, name, startedAt: Date.now() }, ending }
-  running = mine
-  sendToPage('exclusive-command', mine.command)
+  const thisCommand = { command: { id: lastId, name, startedAt: Date.now() }, abortController }
+  runningCommand = thisCommand
+  sendToPage('exclusive-command', thisCommand.command)
   try {
-    return await run(ending.signal)
+    return await run(abortController.signal)
   } catch (error) {
-    if (ending.signal.aborted) return endedByUser
+    if (abortController.signal.aborted) return endedByUser
     throw error
   } finally {
-    if (running === mine) running = null
-    sendToPage('exclusive-command', running?.command ?? null)
+    if (runningCommand === thisCommand) runningCommand = null
+    sendToPage('exclusive-command', runningCommand?.command ?? null)
   }
 }
 
@@ -54,9 +54,9 @@ const endedByUser: AnyAnswer = {
   error_ja: 'ユーザーがキャンセルしました',
 }
 
-/** The id keeps a late click from the next command. */
+/** Ends the running command if it still has this id, so that a late click can't end the next one. */
 export function endExclusiveCommand(id: number): Result {
-  if (running?.command.id !== id) return { success: false, code: 'COMMAND_HAS_ENDED' }
-  running.ending.abort(new Error(`Ended by the user: ${running.command.name}`))
+  if (runningCommand?.command.id !== id) return { success: false, code: 'COMMAND_HAS_ENDED' }
+  runningCommand.abortController.abort(new Error(`Ended by the user: ${runningCommand.command.name}`))
   return { success: true }
 }

@@ -1,7 +1,7 @@
-/** What the launcher has seen of its bridge child since the child last said anything. Times in milliseconds. */
+/** Failures of the bridge child since its last line of output. Times are in milliseconds. */
 export interface BridgeHealth {
   readonly failureCount: number
-  /** No new child is started before this time. */
+  /** No new child starts before this time. */
   readonly backoffUntil: number
   readonly consecutiveTimeouts: number
   readonly firstTimeoutAt: number | null
@@ -29,7 +29,7 @@ export function afterTimeout(health: BridgeHealth, now: number): BridgeHealth {
   }
 }
 
-/** A few time-outs mean that VTube Studio is busy; only a long silence means that the child is lost. */
+/** Returns true after several timeouts over a long time. A few timeouts only mean that VTube Studio is busy. */
 export function isLost(health: BridgeHealth, now: number, rules: HealthRules): boolean {
   return (
     health.firstTimeoutAt !== null &&
@@ -38,7 +38,7 @@ export function isLost(health: BridgeHealth, now: number, rules: HealthRules): b
   )
 }
 
-/** Each failure in a row doubles the pause before the next start. */
+/** Doubles the pause before the next start with each failure in a row. */
 export function afterFailure(health: BridgeHealth, now: number, rules: HealthRules): BridgeHealth {
   const failureCount = Math.min(health.failureCount + 1, 16)
   const pause = Math.min(rules.retryBaseDelayMs * 2 ** (failureCount - 1), rules.retryMaxDelayMs)

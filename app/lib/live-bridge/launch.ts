@@ -4,14 +4,14 @@ import { backendCommandLine, endWithLauncher, spawnBackend } from '../backend-pr
 import { withVtsArg } from '../python-bridge.ts'
 import { normalizeVirtualDrive, state } from '../shared.ts'
 
-/** Starts the backend in its resident mode. */
+/** Starts the backend program as the bridge child. */
 export function spawnBridgeProcess(): ChildProcessWithoutNullStreams {
   const child = spawnBackend(backendCommandLine('vts-live-bridge', withVtsArg())) as ChildProcessWithoutNullStreams
   endWithLauncher(child)
   return child
 }
 
-/** Every request names the VTube Studio folder and the drive letter, so a change of either needs no new child. */
+/** Adds the VTube Studio folder and the drive letter, so that the child needn't restart when they change. */
 export function withLocation(payload: UnknownRecord): UnknownRecord {
   return {
     ...payload,

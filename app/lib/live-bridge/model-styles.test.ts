@@ -21,7 +21,7 @@ function stylesAfter(...changes: Change[]): ModelStyles {
   return changes.reduce((styles, change) => change(styles).styles, NO_MODEL_STYLES)
 }
 
-/** What the child is told, as "key colour" in its order. */
+/** Returns the colours for the child as "key colour", in their order. */
 function shown(styles: ModelStyles): string[] {
   return (styles.composed?.groups ?? []).map(group => `${group.stateKey} ${group.color}`)
 }

@@ -1,20 +1,20 @@
-import { recordOf, recordsIn, type UnknownRecord } from '../../../shared/records.ts'
+import { recordOf, recordsIn, trimmedText, type UnknownRecord, valuesIn } from '../../../shared/records.ts'
 
-/** The colours of one group of art meshes, as the page made them. Only the members that decide about layers are read. */
+/** The colour of one group of art meshes, as the page sent it. Only the members that decide about layers are read. */
 type StyleGroup = UnknownRecord
 
-/** The desired colours: the user's own styles, over them the layer of workflows and live presets. */
+/** The user's own colours, and over them the layer of workflows and live presets. */
 export interface ModelStyles {
   readonly personal: readonly StyleGroup[]
   readonly preset: readonly StyleGroup[]
-  /** Groups that the user edited after the last preset step that touched them: there the user's colour is on top. */
+  /** Keys of the groups that the user has coloured since the last preset step. The user's colour is on top there. */
   readonly manualOverrideKeys: ReadonlySet<string>
   readonly revision: number
   readonly fingerprint: string
   readonly presetSteps: number
-  /** Whether VTube Studio's colour overlay lights the scene; unknown until the page reports it. */
+  /** Whether VTube Studio's colour overlay lights the scene. Undefined until the page has reported it. */
   readonly sceneLightingActive?: boolean
-  /** What the bridge child shall show; absent until something was submitted. */
+  /** The colours for the bridge child, made from both layers. Undefined until the page has sent colours. */
   readonly composed?: ComposedStyles
 }
 
@@ -23,7 +23,7 @@ export interface ComposedStyles {
   readonly groups: readonly StyleGroup[]
 }
 
-/** A submission either gives new styles to send, or is answered without sending. */
+/** The result of a change: either new colours to send, or an answer without sending anything. */
 export type StyleStep =
   | { readonly styles: ModelStyles; readonly composed: ComposedStyles; readonly forceApply: boolean }
   | { readonly styles: ModelStyles; readonly answer: UnknownRecord }
@@ -37,7 +37,7 @@ export const NO_MODEL_STYLES: ModelStyles = {
   presetSteps: 0,
 }
 
-/** The highest value that the backend reads; it puts a manual edit over every preset step. */
+/** The highest `applicationOrder` that the backend accepts. It puts the user's colour above every preset step. */
 const ON_TOP = 2 ** 31 - 1
 
 export function withPersonalStyles(styles: ModelStyles, submitted: unknown): StyleStep {
@@ -57,7 +57,7 @@ export function withPersonalStyles(styles: ModelStyles, submitted: unknown): Sty
     }
     return { styles, answer }
   }
-  const editedKeys = Array.isArray(personalOverrideStateKeys) ? personalOverrideStateKeys : []
+  const editedKeys = valuesIn(personalOverrideStateKeys)
   const accepted = { ...styles, revision, fingerprint, personal: recordsIn(JSON.parse(fingerprint).groups) }
   return clearPresetLayer === true
     ? compose({ ...accepted, preset: [], manualOverrideKeys: new Set() }, true)
@@ -69,7 +69,7 @@ export function withPersonalStyles(styles: ModelStyles, submitted: unknown): Sty
 
 export function withPresetStyles(styles: ModelStyles, submitted: unknown): StyleStep {
   const { groups, mode, forceApply } = recordOf(submitted)
-  const copy = jsonText(Array.isArray(groups) ? groups : [])
+  const copy = jsonText(valuesIn(groups))
   if (copy === undefined) return refused(styles, 'Model style layer is not serializable')
   const presetSteps = styles.presetSteps + 1
   const incoming: StyleGroup[] = recordsIn(JSON.parse(copy)).map(group => ({ ...group, applicationOrder: presetSteps }))
@@ -85,7 +85,7 @@ export function withPresetStyles(styles: ModelStyles, submitted: unknown): Style
   return compose(next, forceApply === true)
 }
 
-/** Without scene lighting every colour shows unmixed. The stored styles keep their own mix for when it returns. */
+/** Without scene lighting, all colours are sent unmixed. The layers keep their `sceneLightingMix` for later. */
 export function withSceneLighting(styles: ModelStyles, sceneLightingActive: boolean, force: boolean): StyleStep {
   const next = { ...styles, sceneLightingActive }
   const skipped = (reason: string) => ({
@@ -116,14 +116,14 @@ function compose(styles: ModelStyles, forceApply: boolean): StyleStep {
   return { styles: { ...styles, composed }, composed, forceApply }
 }
 
-/** A group takes the place of the one with the same key; the others are added at the end. */
+/** Replaces groups with the same `stateKey`, and adds the others at the end. */
 function mergeGroups(current: readonly StyleGroup[], incoming: readonly StyleGroup[]): StyleGroup[] {
   const merged = [...current]
   for (const group of incoming) {
     const key = textFrom(group.stateKey)
-    const place = key ? merged.findLastIndex(other => textFrom(other.stateKey) === key) : -1
-    if (place < 0) merged.push(group)
-    else merged[place] = group
+    const index = key ? merged.findLastIndex(other => textFrom(other.stateKey) === key) : -1
+    if (index < 0) merged.push(group)
+    else merged[index] = group
   }
   return merged
 }
@@ -137,7 +137,7 @@ function keysOf(values: readonly unknown[]): ReadonlySet<string> {
 }
 
 function textFrom(value: unknown): string {
-  return String(value ?? '').trim()
+  return trimmedText(value)
 }
 
 function wholeNumber(value: unknown): number {

@@ -1,16 +1,15 @@
-import { stat } from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
 import { signerOf } from '../../../platform/authenticode.ts'
-import { beginningOf, isInside } from '../../../platform/files.ts'
+import { firstBytesOf, isInside, statIfReadable } from '../../../platform/files.ts'
 import { delay } from '../../../shared/async/time-limit.ts'
 import { compareVersions } from '../../../shared/versions.ts'
-import { nameOfProgram } from './program-name.ts'
+import { readProgramInfo } from './program-name.ts'
 
-/** The one name and place of a downloaded installer, whatever its release calls it. */
+/** File name of every downloaded installer, whatever its release calls it. */
 export const UPDATE_INSTALLER_FILENAME = 'update-setup.exe'
 
-/** Belongs to the launcher alone, which empties it before each download. */
+/** Only the launcher uses this folder, and empties it before each download. */
 export function updateFolder(): string {
   return path.join(os.tmpdir(), 'vessarine-update')
 }
@@ -21,55 +20,52 @@ export function validateDownloadedInstallerPath(file: unknown): string {
   return absolute
 }
 
-/** What lies there is no installer that may be started. */
-export class UnfitInstaller extends Error {}
+/** Thrown when the downloaded file is not an installer that may be started. */
+export class InvalidInstaller extends Error {}
 
-const smallest = 256 * 1024
+const minInstallerBytes = 256 * 1024
 
 /**
- * Gives the size of an installer that may be started: whole, signed by whoever signs our releases, and of this product. Of
- * the announced version, too, when one is named: addresses are typed by hand.
+ * Returns the size of a valid installer: complete, signed by the signer of our releases, and for this product. With
+ * `version`, it must be that version too, since addresses are typed by hand.
  */
 export async function validateInstallerFile(file: string, version = ''): Promise<number> {
   const size = await waitForFileReady(file)
-  if (size < smallest) throw new UnfitInstaller(`安装包文件异常偏小 (${size} bytes)`)
-  if (!(await isProgram(file)) || !(await isOurs(file))) {
-    throw new UnfitInstaller('下载内容不是有效的 Windows 安装程序')
+  if (size < minInstallerBytes) throw new InvalidInstaller(`安装包文件异常偏小 (${size} bytes)`)
+  if (!(await isProgram(file)) || !(await hasOurSignature(file))) {
+    throw new InvalidInstaller('下载内容不是有效的 Windows 安装程序')
   }
-  const [found, own] = await Promise.all([file, process.execPath].map(nameOfProgram))
-  // run from the source tree, the launcher has no name of its own
-  const isOther = own?.product && own.product !== found?.product
-  if (isOther || (version && compareVersions(version, found?.version ?? '') !== 0)) {
-    throw new UnfitInstaller(`下载到的是 ${found?.product} ${found?.version}，不是所需的版本`)
+  const [found, own] = await Promise.all([file, process.execPath].map(readProgramInfo))
+  // a launcher that runs from the source tree has no product name
+  const isOtherProduct = own?.product && own.product !== found?.product
+  if (isOtherProduct || (version && compareVersions(version, found?.version ?? '') !== 0)) {
+    throw new InvalidInstaller(`下载到的是 ${found?.product} ${found?.version}，不是所需的版本`)
   }
   return size
 }
 
-/** A virus scanner may hold a new file for a moment. */
-export async function waitForFileReady(file: string, patience = 5000): Promise<number> {
-  const end = Date.now() + patience
+/** Waits until the file is there: a virus scanner may lock a new file for a moment. */
+export async function waitForFileReady(file: string, timeoutMs = 5000): Promise<number> {
+  const end = Date.now() + timeoutMs
   for (;;) {
-    const size = await stat(file).then(
-      found => (found.isFile() ? found.size : 0),
-      () => 0,
-    )
-    if (size > 0) return size
-    if (Date.now() >= end) throw new UnfitInstaller('安装包文件未就绪')
+    const found = await statIfReadable(file)
+    if (found?.isFile() && found.size > 0) return found.size
+    if (Date.now() >= end) throw new InvalidInstaller('安装包文件未就绪')
     await delay(200)
   }
 }
 
 export async function isProgram(file: string): Promise<boolean> {
-  return (await beginningOf(file, 2)).toString('latin1') === 'MZ'
+  return (await firstBytesOf(file, 2)).toString('latin1') === 'MZ'
 }
 
-/** Any program with a valid signature would do harm as well as another, so it must be the signer of this launcher. */
-async function isOurs(file: string): Promise<boolean> {
+/** True when the file has the same signer as this launcher. Somebody else's valid signature is not enough. */
+async function hasOurSignature(file: string): Promise<boolean> {
   const [signer, expected] = await Promise.all([signerOf(file), expectedSigner()])
   return signer !== null && signer === expected
 }
 
-/** A setting, for a launcher whose next version is signed by somebody else. */
+/** Signer of this launcher. `QUOREL_UPDATE_SIGNER` names another one, in case our certificate changes. */
 export async function expectedSigner(): Promise<string | null> {
   return process.env.QUOREL_UPDATE_SIGNER || signerOf(process.execPath)
 }

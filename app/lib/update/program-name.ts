@@ -1,7 +1,10 @@
 import { open } from 'node:fs/promises'
 
-/** What a Windows program says of itself, as in "Quorel Launcher" and "2.5.0"; empty texts where it says nothing. */
-export async function nameOfProgram(file: string): Promise<{ readonly product: string; readonly version: string }> {
+/**
+ * Reads the product name and version of a Windows program, such as "Quorel Launcher" and "2.5.0". Empty texts when it
+ * has none.
+ */
+export async function readProgramInfo(file: string): Promise<{ readonly product: string; readonly version: string }> {
   const resources = await resourcesOf(file)
   return { product: textIn(resources, 'ProductName'), version: textIn(resources, 'ProductVersion') }
 }
@@ -22,7 +25,10 @@ async function resourcesOf(file: string): Promise<Buffer> {
   }
 }
 
-/** A value stands behind its key, at the next multiple of four bytes; its length in letters stands two numbers before. */
+/**
+ * Finds the value of `key`. It follows the key, aligned to four bytes; its length in characters stands four bytes
+ * before the key.
+ */
 function textIn(resources: Buffer, key: string): string {
   const name = Buffer.from(`${key}\0`, 'utf16le')
   const at = resources.indexOf(name)

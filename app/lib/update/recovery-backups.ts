@@ -1,6 +1,6 @@
-import { copyFile, mkdir, readdir, rm, stat, writeFile } from 'node:fs/promises'
+import { copyFile, mkdir, rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
-import { isSamePath } from '../../../platform/files.ts'
+import { entriesIfReadable, entriesIn, isSamePath, statIfReadable } from '../../../platform/files.ts'
 import { backendStateFolder } from '../../../platform/folders.ts'
 import { errorText } from '../../../shared/results.ts'
 import { log } from '../shared.ts'
@@ -11,18 +11,24 @@ export const RUNTIME_RECOVERY_BACKUP_LIMIT = 1
 export const modelCacheFolder = () => path.join(backendStateFolder(), 'encrypted_cache')
 const backupsFolder = () => path.join(backendStateFolder(), 'recovery_backups')
 
-/** The user has read where those of a reset are, and can undo it. */
-const ofUpdates = /^before-(update-.+|installer-update)$/
-const timeToUndo = 7 * 24 * 60 * 60_000
+/**
+ * Names of backups that were made before an update. Those of a reset are kept longer, since the user was told where
+ * they are.
+ */
+const updateBackupName = /^before-(update-.+|installer-update)$/
+const resetBackupMs = 7 * 24 * 60 * 60_000
 const cacheFile = /\.(cache|manifest)(\.bak)?$/
 
-/** Copies the model cache before an update goes on with older settings. An empty text when there is none. */
+/**
+ * Copies the model cache before an update continues with older model settings. Returns an empty text when there is
+ * nothing to copy.
+ */
 export async function createRuntimeRecoveryBackup(reason: string): Promise<string> {
   const stamp = new Date().toISOString().replace(/[:.]/g, '-')
   const random = Math.random().toString(36).slice(2, 8)
   const folder = path.join(backupsFolder(), `before-update-${stamp}-${process.pid}-${random}`)
   const source = modelCacheFolder()
-  const files = (await readdir(source, { withFileTypes: true }).catch(() => []))
+  const files = (await entriesIn(source))
     .filter(entry => entry.isFile() && cacheFile.test(entry.name))
     .map(entry => entry.name)
   if (files.length === 0) return ''
@@ -40,21 +46,29 @@ export async function createRuntimeRecoveryBackup(reason: string): Promise<strin
   }
 }
 
-/** Keeps the newest backups of all, and the preserved one before all others; a reset can be undone for some days. */
+/**
+ * Deletes all but the newest `maxBackups` backups. `preserved` counts as the newest, and backups of a reset are left
+ * alone for 7 days.
+ */
 export async function pruneRuntimeRecoveryBackups(
   preserved = '',
-  most = RUNTIME_RECOVERY_BACKUP_LIMIT,
+  maxBackups = RUNTIME_RECOVERY_BACKUP_LIMIT,
 ): Promise<{ readonly kept: number; readonly removed: number; readonly failed: number }> {
-  const entries = await readdir(backupsFolder(), { withFileTypes: true }).catch(() => [])
-  const found = entries.filter(entry => entry.isDirectory()).map(entry => path.join(backupsFolder(), entry.name))
-  const times = new Map(await Promise.all(found.map(async folder => [folder, await changeTimeOf(folder)] as const)))
+  const entries = (await entriesIfReadable(backupsFolder())).filter(entry => entry.isDirectory())
+  const times = new Map<string, number>()
+  for (const { name } of entries) {
+    const folder = path.join(backupsFolder(), name)
+    const found = await statIfReadable(folder)
+    if (found) times.set(folder, found.mtimeMs)
+  }
   const timeOf = (folder: string) => times.get(folder) ?? 0
-  const folders = found.filter(
-    folder => ofUpdates.test(path.basename(folder)) || Date.now() - timeOf(folder) > timeToUndo,
+  // a backup whose age can't be read is not in `times`, and stays
+  const folders = [...times.keys()].filter(
+    folder => updateBackupName.test(path.basename(folder)) || Date.now() - timeOf(folder) > resetBackupMs,
   )
   const rank = (folder: string) =>
     preserved && isSamePath(folder, preserved) ? Number.POSITIVE_INFINITY : timeOf(folder)
-  const stale = folders.toSorted((a, b) => (rank(a) === rank(b) ? 0 : rank(b) - rank(a))).slice(Math.max(0, most))
+  const stale = folders.toSorted((a, b) => (rank(a) === rank(b) ? 0 : rank(b) - rank(a))).slice(Math.max(0, maxBackups))
   let failed = 0
   for (const folder of stale) {
     await rm(folder, { recursive: true }).catch(error => {
@@ -63,11 +77,4 @@ export async function pruneRuntimeRecoveryBackups(
     })
   }
   return { kept: folders.length - stale.length, removed: stale.length - failed, failed }
-}
-
-function changeTimeOf(folder: string): Promise<number> {
-  return stat(folder).then(
-    ({ mtimeMs }) => mtimeMs,
-    () => 0,
-  )
 }

@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, readdir, rm, utimes, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, readdir, rm, symlink, utimes, writeFile } from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -57,6 +57,9 @@ test('without a cache there is nothing to back up', async () => {
   const state = await applicationData()
   expect(await createRuntimeRecoveryBackup('not saved')).toBe('')
   expect(await readdir(state).catch(() => [])).toEqual([])
+  await mkdir(state)
+  await symlink('encrypted_cache', path.join(state, 'encrypted_cache'))
+  await expect(createRuntimeRecoveryBackup('not saved'), 'a cache that cannot be listed').rejects.toThrow()
 })
 
 test('the newest backup of all stays, and a week those that undo a reset', async () => {

@@ -7,18 +7,18 @@ import { fallbackCacheState, waitForRuntimeStop } from '../runtime-stop-coordina
 import { log, state } from '../shared.ts'
 import { createRuntimeRecoveryBackup, modelCacheFolder } from './recovery-backups.ts'
 
-/** What the user is told before the update goes on with the model settings of an earlier save. */
+/** What the user is told before the update continues with an older save of the model settings. */
 export interface RecoveryDecision {
   readonly fallbackCache: UnknownRecord
   readonly cachePath: string
-  /** Empty when nothing was there to copy, or when copying failed. */
+  /** Folder of the backup. Empty when there was nothing to copy, or when copying failed. */
   readonly backupPath: string
   readonly backupError: string
 }
 
-/** The runtime is not known to be down with everything saved, so no installer may start. */
+/** Thrown when the runtime may still be running or hold unsaved changes, so that no installer may start. */
 export class RuntimeNotReleased extends Error {
-  /** Set when only the user can say whether to go on. */
+  /** Set when the user may decide to update anyway. */
   readonly decision: RecoveryDecision | undefined
   readonly translations: Translations
 
@@ -29,7 +29,7 @@ export class RuntimeNotReleased extends Error {
   }
 }
 
-/** The reason in other languages, as far as the backend gave it. */
+/** Translations of the reason why the runtime could not be released, if the backend sent them. */
 interface Translations {
   readonly error_en?: unknown
   readonly error_ja?: unknown
@@ -40,7 +40,7 @@ export type StopVerdict =
   | { readonly kind: 'blocked'; readonly reason: string }
   | { readonly kind: 'recovered'; readonly reason: string }
 
-/** Judges the backend's answer to a stop. Only what it says outright counts. */
+/** Judges the backend's answer to a stop. Missing members never count as a success. */
 export function judgeStop(stop: AnyAnswer): StopVerdict {
   const hasStopped = stop.success
   const reason = textOf(stop.error) || textOf(stop.message)
@@ -48,7 +48,7 @@ export function judgeStop(stop: AnyAnswer): StopVerdict {
     if (stop.vfsUnmounted !== true) {
       return { kind: 'blocked', reason: reason || 'Runtime could not be safely unmounted' }
     }
-    // Nothing was saved before, so nothing older can come back.
+    // There is no earlier save, so no older model settings can come back.
     if (fallbackCacheState(stop) === 'absent') return { kind: 'released' }
     return { kind: 'recovered', reason: reason || 'Recent model changes may not have been saved' }
   }
@@ -58,12 +58,14 @@ export function judgeStop(stop: AnyAnswer): StopVerdict {
   return { kind: 'blocked', reason }
 }
 
-/** Ends the encrypted runtime before its programs are replaced. Throws `RuntimeNotReleased` when that is not certain. */
+/**
+ * Stops the model runtime before its programs are replaced. Throws `RuntimeNotReleased` when that can't be verified.
+ */
 export async function prepareRuntimeForUpdateVerified(): Promise<void> {
   state.isUpdating = true
-  const place = runtimePlace()
-  if (!place) return
-  const answer = await stopRuntime(place)
+  const runtime = runtimeArguments()
+  if (!runtime) return
+  const answer = await stopRuntime(runtime)
   const verdict = judgeStop(answer)
   if (verdict.kind === 'released') {
     log().info('[Update] Runtime cache commit verified', answer.cacheCommit ?? {})
@@ -74,25 +76,25 @@ export async function prepareRuntimeForUpdateVerified(): Promise<void> {
   throw new RuntimeNotReleased(verdict.reason, { error_en, error_ja }, decision)
 }
 
-/** Where there surely is no runtime, nothing needs to be saved, and a show with other models goes on. */
-export async function mayHoldChanges(place = runtimePlace()): Promise<boolean> {
-  if (!place) return false
-  const status = await invokePythonSafe('runtime-mount-status', place, { timeoutMs: 8000 })
+/** False when there is certainly no runtime: then nothing needs saving, and VTube Studio can keep running. */
+export async function mayHaveUnsavedChanges(runtime = runtimeArguments()): Promise<boolean> {
+  if (!runtime) return false
+  const status = await invokePythonSafe('runtime-mount-status', runtime, { timeoutMs: 8000 })
   return status.launcher_runtime_evidence !== false
 }
 
-type RuntimePlace = Readonly<Record<'vts' | 'mount', string>>
+type RuntimeArguments = Readonly<Record<'vts' | 'mount', string>>
 
-function runtimePlace(): RuntimePlace | null {
+function runtimeArguments(): RuntimeArguments | null {
   const vts = state.currentVtsRoot || Registry.getVtsPath()
   return vts ? { vts, mount: state.launcherSettings.virtualDrive || 'O' } : null
 }
 
-async function stopRuntime(place: RuntimePlace): Promise<AnyAnswer> {
-  const skip_vts = !(await mayHoldChanges(place))
+async function stopRuntime(runtime: RuntimeArguments): Promise<AnyAnswer> {
+  const skip_vts = !(await mayHaveUnsavedChanges(runtime))
   try {
     return await waitForRuntimeStop(
-      { ...place, ...switches({ skip_vts, global_edition: true }) },
+      { ...runtime, ...switches({ skip_vts, global_edition: true }) },
       { timeoutMs: 180_000, timeoutMessage: 'Runtime cache verification timed out' },
     )
   } catch (error) {
@@ -102,9 +104,9 @@ async function stopRuntime(place: RuntimePlace): Promise<AnyAnswer> {
 
 async function decisionOn(stop: UnknownRecord, reason: string): Promise<RecoveryDecision> {
   const recovery = isRecord(stop.recoveryResult) ? stop.recoveryResult : {}
-  const told = [stop.fallbackCache, recovery.fallbackCache].find(isRecord)
+  const cacheInfo = [stop.fallbackCache, recovery.fallbackCache].find(isRecord)
   const decision = {
-    fallbackCache: { ...told, state: fallbackCacheState(stop) },
+    fallbackCache: { ...cacheInfo, state: fallbackCacheState(stop) },
     cachePath: modelCacheFolder(),
     backupPath: '',
     backupError: '',

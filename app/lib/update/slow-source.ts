@@ -1,7 +1,7 @@
 import type { MessageBox } from '../../../platform/shell/types.ts'
 import type { Text } from '../../../shared/text.ts'
 
-/** The second button leads to the next source. */
+/** The second button switches to the next source. */
 export function slowSourceBox(source: string, language: keyof Text): MessageBox {
   const { title, slow, current, ways, buttons } = texts[language]
   return { kind: 'warning', title, message: `${slow}\n${current} ${source}`, detail: ways, buttons, cancel: 0 }

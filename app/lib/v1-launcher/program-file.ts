@@ -1,10 +1,10 @@
-import { lstat, open, rm } from 'node:fs/promises'
+import { open, rm } from 'node:fs/promises'
 import path from 'node:path'
-import { renamePatiently } from '../../../platform/files.ts'
+import { lstatIfThere, renameWithRetry } from '../../../platform/files.ts'
 
-/** Throws for everything but a whole Windows program. */
+/** Throws unless the file has the headers of a Windows program. */
 export async function validatePortableExecutable(file: string): Promise<void> {
-  const found = await lstat(file).catch(() => null)
+  const found = await lstatIfThere(file)
   if (!found?.isFile() || found.size < 256) throw new Error('Downloaded V1 launcher is not a regular executable')
   const handle = await open(file)
   try {
@@ -23,22 +23,22 @@ export async function validatePortableExecutable(file: string): Promise<void> {
   }
 }
 
-/** Puts the new program in the old one's place. When anything fails, the old one is back. */
+/** Replaces the old program with the new one. If anything fails, the old program is restored. */
 export async function replaceV1LauncherAtomically(temporary: string, destination: string): Promise<string> {
   const [from, to] = [path.resolve(temporary), path.resolve(destination)]
   if (from === to || path.dirname(from) !== path.dirname(to)) throw new Error('V1 replacement paths are invalid')
   await validatePortableExecutable(from)
   const backup = path.join(path.dirname(to), `.Kestrow.v1-backup-${process.pid}-${Date.now()}.exe`)
-  const old = await lstat(to).catch(() => null)
+  const old = await lstatIfThere(to)
   if (old && !old.isFile()) throw new Error('Existing V1 launcher path is unsafe')
-  if (old) await renamePatiently(to, backup)
+  if (old) await renameWithRetry(to, backup)
   try {
-    await renamePatiently(from, to)
+    await renameWithRetry(from, to)
     await validatePortableExecutable(to)
   } catch (error) {
     if (old) {
       await rm(to, { force: true }).catch(() => {})
-      await renamePatiently(backup, to).catch(() => {})
+      await renameWithRetry(backup, to).catch(() => {})
     }
     throw error
   }

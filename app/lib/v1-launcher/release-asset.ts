@@ -2,17 +2,17 @@ import type { IncomingMessage } from 'node:http'
 import { isRecord, recordsIn, textOf, type UnknownRecord } from '../../../shared/records.ts'
 import { isSecure } from '../../../shared/secure-address.ts'
 import { outsideAddresses } from '../addresses.ts'
-import { ask, GITEE_TOKEN, GITHUB_TOKEN, piecesOf } from '../download.ts'
-import { windowClosed } from '../last-works.ts'
+import { chunksOf, GITEE_TOKEN, GITHUB_TOKEN, sendGetRequest } from '../download.ts'
+import { windowClosed } from '../quit-tasks.ts'
 import { log } from '../shared.ts'
 
-/** Where the previous launcher is published. Settings, since they differ from build to build. */
+/** Where releases of the V1 launcher are published. Each build can set other addresses. */
 export interface V1Releases {
   readonly giteeApi: string
   readonly giteeWeb: string
   readonly giteeFiles: string
   readonly githubApi: string
-  /** Owner and name. */
+  /** Owner and name of the repository, such as `launcher/v1`. */
   readonly cnRepository: string
   readonly globalRepository: string
 }
@@ -31,13 +31,13 @@ export function v1Releases(): V1Releases {
   return { ...unset, ...(isRecord(given) ? given : {}) }
 }
 
-const longestAnswer = 1024 ** 2
+const maxAnswerLength = 1024 ** 2
 
 export async function getGiteeLatestReleaseUrl(repository: string, assetName: string): Promise<string> {
   const address = new URL(`/api/v5/repos/${repository}/releases/latest`, v1Releases().giteeApi)
   log().info('[Gitee API]', address.href)
   if (GITEE_TOKEN) address.searchParams.set('access_token', GITEE_TOKEN)
-  const response = await ask(address, {}, windowClosed)
+  const response = await sendGetRequest(address, {}, windowClosed)
   if (response.statusCode !== 200) {
     response.destroy()
     throw new Error(`Gitee release API returned HTTP ${response.statusCode}`)
@@ -52,7 +52,7 @@ export async function getGiteeLatestReleaseUrl(repository: string, assetName: st
   return addresses[0] ?? ''
 }
 
-/** Null when the release has no program. */
+/** Returns the address of the newest program on GitHub. Null when the latest release has none. */
 export async function getGithubLatestReleaseUrl(repository: string, assetName: string): Promise<string | null> {
   const address = new URL(`/repos/${repository}/releases/latest`, v1Releases().githubApi)
   log().info('[GitHub API]', address.href)
@@ -60,7 +60,7 @@ export async function getGithubLatestReleaseUrl(repository: string, assetName: s
     Accept: 'application/vnd.github.v3+json',
     ...(GITHUB_TOKEN ? { Authorization: `token ${GITHUB_TOKEN}` } : {}),
   }
-  const response = await ask(address, headers, windowClosed)
+  const response = await sendGetRequest(address, headers, windowClosed)
   const text = response.statusCode === 200 ? await readText(response) : null
   response.destroy()
   if (text === null) return null
@@ -71,29 +71,29 @@ export async function getGithubLatestReleaseUrl(repository: string, assetName: s
   return (found && addressOf(found)) || null
 }
 
-/** Only the previous launcher's own releases. Gives the address in its plain form. */
+/** Accepts only addresses of official V1 releases, and returns the parsed address. Throws for all others. */
 export function assertDomesticV1DownloadUrl(value: string): URL {
   const url = URL.parse(value)
   if (!url) throw new Error('Invalid V1 download URL')
   if (!isSecure(url) || url.username || url.password) throw new Error('Unsafe V1 download URL')
   const { giteeWeb, giteeFiles, cnRepository } = v1Releases()
   const repository = `/${cnRepository}/`
-  const place = url.pathname.startsWith(repository) ? url.pathname.slice(repository.length) : ''
+  const releasePath = url.pathname.startsWith(repository) ? url.pathname.slice(repository.length) : ''
   const isRelease =
     url.host === new URL(giteeWeb).host &&
-    /^(releases\/download\/[^/]+|attach_files\/\d+\/download)\/Kestrow\.exe$/.test(place)
+    /^(releases\/download\/[^/]+|attach_files\/\d+\/download)\/Kestrow\.exe$/.test(releasePath)
   const isAttachment = url.host === new URL(giteeFiles).host && /^\/attach_file\/\d+\/kestrow\.exe$/i.test(url.pathname)
   if (!isRelease && !isAttachment) throw new Error('V1 download URL is not an official Kestrow release')
   return url
 }
 
-/** Null when it is longer than any release's record. */
+/** Reads the text of an answer. Null when it is longer than any release's record. */
 async function readText(response: IncomingMessage): Promise<string | null> {
   const decoder = new TextDecoder()
   let text = ''
-  for await (const piece of piecesOf(response)) {
-    text += decoder.decode(piece, { stream: true })
-    if (text.length > longestAnswer) return null
+  for await (const chunk of chunksOf(response)) {
+    text += decoder.decode(chunk, { stream: true })
+    if (text.length > maxAnswerLength) return null
   }
   return text + decoder.decode()
 }

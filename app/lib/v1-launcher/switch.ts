@@ -1,17 +1,16 @@
-import { existsSync } from 'node:fs'
-import { lstat, rm } from 'node:fs/promises'
+import { rm } from 'node:fs/promises'
 import path from 'node:path'
 import { signerOf } from '../../../platform/authenticode.ts'
 import { driveExists } from '../../../platform/drives.ts'
-import { removePatiently } from '../../../platform/files.ts'
+import { existsIfReadable, lstatIfThere, removeWithRetry } from '../../../platform/files.ts'
 import { delay } from '../../../shared/async/time-limit.ts'
 import { errorText, failure } from '../../../shared/results.ts'
 import { isSecure } from '../../../shared/secure-address.ts'
 import { normalizeVirtualDrive } from '../../../shared/virtual-drive.ts'
 import type { V1SwitchResult } from '../../bridge/update.ts'
-import { ConnectionLost, downloadFile } from '../download.ts'
-import { toTheEnd, windowClosed } from '../last-works.ts'
+import { DownloadInterrupted, downloadFile } from '../download.ts'
 import { pageLanguage } from '../page-language.ts'
+import { finishBeforeQuit, windowClosed } from '../quit-tasks.ts'
 import { Registry } from '../registry.ts'
 import { log, sendToPage, state } from '../shared.ts'
 import { expectedSigner } from '../update/installer-file.ts'
@@ -24,7 +23,7 @@ import {
 } from './release-asset.ts'
 import { type SwitchTexts, switchTexts } from './texts.ts'
 
-/** Where the launcher of the previous generation goes, and what the user reads on the way. */
+/** Folder and file name of the V1 launcher, and the texts for the user. */
 interface Target {
   readonly isCN: boolean
   readonly folder: string
@@ -32,31 +31,34 @@ interface Target {
   readonly texts: SwitchTexts
 }
 
-/** Brings it onto this computer, beside its place, and changes nothing else: the models are still on stage. */
+/** Downloads the V1 launcher without installing it, so that the models stay in VTube Studio meanwhile. */
 export function fetchV1Launcher(vtsRoot: string, isCN: boolean): Promise<V1SwitchResult> {
-  return attempt(vtsRoot, isCN, async target => {
+  return withTarget(vtsRoot, isCN, async target => {
     const temporary = await fetchProgram(target)
     return temporary ? { success: true } : failure(target.texts.noAddress)
   })
 }
 
-/** Puts it into the VTube Studio folder, starts it and ends this launcher. */
+/** Installs the V1 launcher in the VTube Studio folder, starts it and closes this launcher. */
 export function switchToV1Launcher(vtsRoot: string, isCN: boolean): Promise<V1SwitchResult> {
-  return attempt(vtsRoot, isCN, async target => {
+  return withTarget(vtsRoot, isCN, async target => {
     const { folder, program, texts } = target
     const letter = normalizeVirtualDrive(state.launcherSettings.virtualDrive)
     if (await driveExists(letter)) return { ...failure(texts.driveInUse(letter)), code: 'V1_RUNTIME_STILL_ACTIVE' }
     const temporary = await fetchProgram(target)
     if (!temporary) return failure(texts.noAddress)
-    tell(95, texts.starting)
-    const replacing = replaceV1LauncherAtomically(temporary, path.join(folder, program))
+    sendProgress(95, texts.starting)
+    const replacing = replaceV1LauncherAtomically(temporary, path.join(folder, program)).catch(error => {
+      log().error('[V1 Fallback]', errorText(error))
+      throw new ReasonForUser(texts.notReplaced(program))
+    })
     await replacing.finally(() => rm(temporary, { force: true }))
     const launcherPath = path.join(vtsRoot, program)
     return { ...(await launchV1AndCloseV2(launcherPath, texts)), launcherPath, folderPath: folder }
   })
 }
 
-async function attempt(
+async function withTarget(
   vtsRoot: string,
   isCN: boolean,
   run: (target: Target) => Promise<V1SwitchResult>,
@@ -64,71 +66,83 @@ async function attempt(
   const texts = switchTexts[pageLanguage(!isCN)]
   if (!vtsRoot) return failure(texts.noFolder)
   const folder = path.resolve(vtsRoot)
-  const found = await lstat(folder).catch(() => null)
-  if (!found?.isDirectory()) return failure(texts.wrongFolder)
   const program = isCN ? 'Kestrow.exe' : 'launcher.exe'
   try {
+    const found = await lstatIfThere(folder)
+    if (!found?.isDirectory()) return failure(texts.wrongFolder)
     return await run({ isCN, folder, program, texts })
   } catch (error) {
     log().error('[V1 Fallback] 错误:', errorText(error))
-    const advice = error instanceof ConnectionLost ? texts.unreachable : texts.failed(errorText(error))
-    return { ...failure(advice), launcherPath: path.join(vtsRoot, program), folderPath: vtsRoot }
+    return { ...failure(messageFor(error, texts)), launcherPath: path.join(vtsRoot, program), folderPath: vtsRoot }
   }
 }
 
-/** Waits beside its place until the models have been given back, or until the launcher ends. */
-let fetched: string | undefined
-windowClosed.addEventListener('abort', () => fetched && toTheEnd(removePatiently(fetched)))
+/** An error whose message is in the user's language. */
+class ReasonForUser extends Error {}
 
-/** Null when the newest release has no program. */
+/** Chooses the message for the user. Details such as an HTTP status only go to the log. */
+function messageFor(error: unknown, texts: SwitchTexts): string {
+  if (error instanceof DownloadInterrupted) return texts.unreachable
+  if (error instanceof ReasonForUser) return texts.failed(error.message)
+  const { code, syscall } = error as NodeJS.ErrnoException
+  if (code === 'ENOSPC') return texts.failed(texts.diskFull)
+  return texts.failed(syscall ? texts.folderRefused : texts.noRelease)
+}
+
+/** Path of a downloaded V1 launcher that is not installed yet. It is deleted when this launcher quits. */
+let downloadedProgram: string | undefined
+windowClosed.addEventListener('abort', () => downloadedProgram && finishBeforeQuit(removeWithRetry(downloadedProgram)))
+
+/** Returns the path of the downloaded program. Null when the newest release has none. */
 async function fetchProgram({ isCN, folder, program, texts }: Target): Promise<string | null> {
-  if (fetched && path.dirname(fetched) === folder && existsSync(fetched)) return fetched
+  if (downloadedProgram && path.dirname(downloadedProgram) === folder && existsIfReadable(downloadedProgram))
+    return downloadedProgram
   log().info('[V1 Fallback] 获取并安装最新 V1 启动器...')
-  tell(0, texts.looking)
+  sendProgress(0, texts.looking)
   const address = isCN
     ? await getGiteeLatestReleaseUrl(v1Releases().cnRepository, program)
     : await getGithubLatestReleaseUrl(v1Releases().globalRepository, program)
   if (!address) return null
-  tell(10, texts.downloading)
+  sendProgress(10, texts.downloading)
   const temporary = path.join(folder, `.${program}.v1-download-${process.pid}-${Date.now()}.tmp`)
   try {
     await download(temporary, address, isCN, texts)
     await validatePortableExecutable(temporary).catch(error => {
       log().error('[V1 Fallback]', errorText(error))
-      throw new Error(texts.damaged)
+      throw new ReasonForUser(texts.damaged)
     })
-    if (!(await isOfItsMaker(temporary))) throw new Error(texts.notSigned)
-    // Whoever closes the launcher meanwhile wants no other
+    if (!(await isSignedByMaker(temporary))) throw new ReasonForUser(texts.notSigned)
+    // The user has closed the launcher during the download, so don't install another one
     windowClosed.throwIfAborted()
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => {})
     throw error
   }
-  fetched = temporary
+  downloadedProgram = temporary
   return temporary
 }
 
-const mostBytes = 256 * 1024 ** 2
+const maxBytes = 256 * 1024 ** 2
 
 function download(file: string, address: string, isCN: boolean, texts: SwitchTexts): Promise<void> {
   return downloadFile(file, address, {
     addressOf: isCN ? assertDomesticV1DownloadUrl : secureAddress,
     redirectStatuses: [301, 302, 307, 308],
-    mostRedirects: 10,
+    maxRedirects: 10,
     texts: {
       tooManyRedirects: 'Too many redirects',
       withoutLocation: () => 'V1 download redirect is missing a location',
     },
     isNewFile: true,
     signal: windowClosed,
-    mayBegin(length) {
-      if (length > mostBytes) throw new Error('V1 launcher download is too large')
+    beforeWriting(length) {
+      if (length > maxBytes) throw new Error('V1 launcher download is too large')
     },
-    onPiece(received, length) {
-      if (received > mostBytes) throw new Error('V1 launcher download exceeded the size limit')
+    onChunk(received, length) {
+      if (received > maxBytes) throw new Error('V1 launcher download exceeded the size limit')
       if (length === 0) return
       const percent = Math.round((received * 100) / length)
-      tell(10 + percent * 0.8, texts.percent(percent))
+      sendProgress(10 + percent * 0.8, texts.percent(percent))
     },
   })
 }
@@ -139,8 +153,11 @@ function secureAddress(address: string): URL {
   return url
 }
 
-/** The previous launcher was not always signed: a build may let one pass that has no signature, never a foreign one. */
-async function isOfItsMaker(file: string): Promise<boolean> {
+/**
+ * Checks who signed the V1 launcher. Its early versions were unsigned: `QUOREL_V1_UNSIGNED` lets these pass, but never
+ * a foreign signature.
+ */
+async function isSignedByMaker(file: string): Promise<boolean> {
   const signer = await signerOf(file)
   if (signer === null) return process.env.QUOREL_V1_UNSIGNED === 'allowed'
   return signer === (process.env.QUOREL_V1_SIGNER || (await expectedSigner()))
@@ -152,9 +169,10 @@ async function launchV1AndCloseV2(program: string, texts: SwitchTexts): Promise<
     await state.shell?.openPath(program)
   } catch (error) {
     log().error('[V1 Fallback] 启动V1失败:', errorText(error))
-    return failure(texts.notStarted(errorText(error)))
+    return failure(texts.notStarted)
   }
-  // Else Windows would bring our models up beside it. The next start of this launcher renews the entry.
+  // Otherwise Windows would start our model runtime beside the V1 launcher. The next start of this launcher creates the
+  // entry again.
   await Registry.setRuntimeAutostart(false)
   await delay(2000)
   await state.shell?.dialogs.showMessage({
@@ -168,6 +186,6 @@ async function launchV1AndCloseV2(program: string, texts: SwitchTexts): Promise<
   return { success: true }
 }
 
-function tell(percent: number, message: string): void {
+function sendProgress(percent: number, message: string): void {
   sendToPage('v1-download-progress', { percent, message })
 }

@@ -1,22 +1,26 @@
 import type { Text } from '../../../shared/text.ts'
 
-/** What the user is told while the previous launcher takes over, and why it can't. */
+/** Texts that the user reads while the V1 launcher is installed. */
 export interface SwitchTexts {
   readonly noFolder: string
   readonly wrongFolder: string
   readonly noAddress: string
   readonly damaged: string
   readonly notSigned: string
+  readonly diskFull: string
+  readonly folderRefused: string
+  readonly noRelease: string
   readonly unreachable: string
   readonly looking: string
   readonly downloading: string
   readonly starting: string
   readonly done: string
+  readonly notStarted: string
   failed(reason: string): string
-  notStarted(reason: string): string
+  notReplaced(program: string): string
   driveInUse(letter: string): string
   percent(percent: number): string
-  /** Paragraphs of the last box. */
+  /** Paragraphs of the message box at the end. */
   started(program: string): readonly string[]
 }
 
@@ -27,14 +31,18 @@ export const switchTexts: Readonly<Record<keyof Text, SwitchTexts>> = {
     noAddress: '无法获取V1启动器下载链接',
     damaged: '下载的文件不完整或已损坏',
     notSigned: '下载的文件没有官方签名',
+    diskFull: '磁盘空间不足',
+    folderRefused: '无法写入 VTube Studio 文件夹',
+    noRelease: '下载服务器目前没有提供可用的版本',
     unreachable: '无法连接 V1 启动器的下载服务器。请检查网络后重试。也可以继续使用当前启动器：重新启动模型即可。',
     looking: '正在获取下载链接...',
     downloading: '正在下载V1启动器...',
     starting: '下载完成，正在启动...',
     done: '切换成功',
     failed: reason => `V1 启动器未能安装：${reason}。请稍后重试，或继续使用当前启动器。`,
-    notStarted: reason => `V1 启动器已安装，但未能启动：${reason}。请打开程序位置，手动启动它。`,
-    driveInUse: letter => `虚拟盘 ${letter}: 仍在使用中，已取消下载 V1。请先重置全部模型并等待虚拟盘卸载。`,
+    notStarted: 'V1 启动器已安装，但未能启动。请打开程序位置，手动启动它。',
+    notReplaced: program => `无法替换 VTube Studio 文件夹中的 ${program}，它可能正在运行`,
+    driveInUse: letter => `虚拟盘 ${letter}: 仍在使用中，已取消下载 V1。请先重置所有模型，并等待虚拟盘消失。`,
     percent: percent => `正在下载... ${percent}%`,
     started: program => [
       'V1启动器已启动。',
@@ -48,6 +56,9 @@ export const switchTexts: Readonly<Record<keyof Text, SwitchTexts>> = {
     noAddress: 'Failed to get V1 launcher download URL',
     damaged: 'the downloaded file is incomplete or damaged',
     notSigned: 'the downloaded file is not signed by its maker',
+    diskFull: 'the disk is full',
+    folderRefused: 'nothing can be written to the VTube Studio folder',
+    noRelease: 'the download server has no version to offer at the moment',
     unreachable:
       'The V1 launcher could not be downloaded. Check your internet connection and try again. You can also stay with this launcher: just launch your model again.',
     looking: 'Getting download URL...',
@@ -55,8 +66,8 @@ export const switchTexts: Readonly<Record<keyof Text, SwitchTexts>> = {
     starting: 'Download complete, launching...',
     done: 'Switch Successful',
     failed: reason => `The V1 launcher could not be installed: ${reason}. Try again later, or stay with this launcher.`,
-    notStarted: reason =>
-      `The V1 launcher is installed, but did not start: ${reason}. Open the program folder and start it there.`,
+    notStarted: 'The V1 launcher is installed, but did not start. Open the program folder and start it there.',
+    notReplaced: program => `${program} in the VTube Studio folder can't be replaced, perhaps because it is running`,
     driveInUse: letter =>
       `Virtual drive ${letter}: is still active. Reset all models and wait for it to unmount before downloading V1.`,
     percent: percent => `Downloading... ${percent}%`,
@@ -72,6 +83,9 @@ export const switchTexts: Readonly<Record<keyof Text, SwitchTexts>> = {
     noAddress: 'V1 ランチャーのダウンロード先を取得できませんでした',
     damaged: 'ダウンロードしたファイルが不完全か、破損しています',
     notSigned: 'ダウンロードしたファイルに正規の署名がありません',
+    diskFull: 'ディスクの空き容量がありません',
+    folderRefused: 'VTube Studio のフォルダーに書き込めません',
+    noRelease: '現在ダウンロードできるバージョンがありません',
     unreachable:
       'V1 ランチャーをダウンロードできませんでした。インターネット接続を確認して、もう一度お試しください。このランチャーを使い続ける場合は、モデルを起動し直してください。',
     looking: 'ダウンロード先を確認しています...',
@@ -80,8 +94,9 @@ export const switchTexts: Readonly<Record<keyof Text, SwitchTexts>> = {
     done: '切り替えました',
     failed: reason =>
       `V1 ランチャーをインストールできませんでした：${reason}。しばらくしてから試すか、このランチャーを使い続けてください。`,
-    notStarted: reason =>
-      `V1 ランチャーをインストールしましたが、起動できませんでした：${reason}。プログラムの場所を開いて、手動で起動してください。`,
+    notStarted:
+      'V1 ランチャーをインストールしましたが、起動できませんでした。プログラムの場所を開いて、手動で起動してください。',
+    notReplaced: program => `VTube Studio フォルダーの ${program} を置き換えられません。実行中の可能性があります`,
     driveInUse: letter =>
       `仮想ドライブ ${letter}: はまだ使用中です。すべてのモデルをリセットし、ドライブの解除を待ってから V1 をダウンロードしてください。`,
     percent: percent => `ダウンロード中... ${percent}%`,

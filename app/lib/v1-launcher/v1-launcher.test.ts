@@ -5,7 +5,7 @@ import os from 'node:os'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { delay } from '../../../shared/async/time-limit.ts'
-import { finishWorks } from '../last-works.ts'
+import { finishTasks } from '../quit-tasks.ts'
 import { state } from '../shared.ts'
 import { replaceV1LauncherAtomically, validatePortableExecutable } from './program-file.ts'
 import { assertDomesticV1DownloadUrl } from './release-asset.ts'
@@ -79,9 +79,8 @@ test.each([
   else expect(() => assertDomesticV1DownloadUrl(address)).toThrow(verdict)
 })
 
-/** Leads to a release service of our own. */
+/** Starts a local release service, and uses its address for the V1 releases. */
 async function serveReleases(answer: RequestListener): Promise<string> {
-  for (const method of ['info', 'error'] as const) vi.spyOn(console, method).mockImplementation(() => {})
   const server = createServer(answer)
   await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve))
   const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
@@ -96,7 +95,7 @@ async function serveReleases(answer: RequestListener): Promise<string> {
 
 test.each([
   ['hangs up', /请检查网络后重试/],
-  ['has trouble', /未能安装：Gitee release API returned HTTP 503。请稍后重试/],
+  ['has trouble', /未能安装：下载服务器目前没有提供可用的版本。请稍后重试/],
 ])('a release service that %s: the user reads what to do', async (trouble, advice) => {
   await serveReleases((_request, response) => {
     if (trouble === 'hangs up') response.destroy()
@@ -113,7 +112,7 @@ test.each([
 test.each([
   ['without a signature', program(), 'not signed by its maker'],
   ['that was cut off', program(() => {}, 255), 'is incomplete or damaged'],
-  ['behind an open connection', 'http://files.example/launcher.exe', 'Unsafe V1 download URL'],
+  ['behind an open connection', 'http://files.example/launcher.exe', 'no version to offer'],
 ])('a program %s never takes the place of the old one', async (_case, found, reason) => {
   const address = await serveReleases(({ url }, response) => {
     const isProgram = url === '/launcher.exe'
@@ -129,7 +128,7 @@ test.each([
   expect(await readFile(path.join(folder, 'launcher.exe'), 'utf8')).toBe('old')
 })
 
-/** A release with a program that may be installed. */
+/** Serves a release with a valid program. */
 async function serveProgram(): Promise<void> {
   vi.stubEnv('QUOREL_V1_UNSIGNED', 'allowed')
   const address = await serveReleases(({ url }, response) => {
@@ -154,12 +153,12 @@ test('the launcher stays open until its last message has been read', async () =>
   await vi.waitFor(() => expect(close).toHaveBeenCalledOnce())
 })
 
-// The last one: the window of this process closes only once
+// Keep this test last: it closes the window, which can happen only once per process
 test('a program that waits for the models to be given back goes with the launcher', async () => {
   await serveProgram()
   const folder = await newFolder()
   expect(await fetchV1Launcher(folder, false)).toEqual({ success: true })
   expect(await readdir(folder)).toEqual([expect.stringMatching(/^\.launcher\.exe\.v1-download-/)])
-  await finishWorks()
+  await finishTasks()
   expect(await readdir(folder)).toEqual([])
 })

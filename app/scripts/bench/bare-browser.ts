@@ -7,18 +7,18 @@ import { findBrowsers } from '../../../platform/shell/find-browser.ts'
 
 export interface BareBrowser {
   readonly processId: number
-  /** Milliseconds from the start of its process. */
+  /** Milliseconds from the start of the browser to its first paint. */
   readonly firstPaint: number
   close(): Promise<void>
 }
 
-/** An empty page is painted too when it has a colour; it tells when that was. */
+/** Empty page that reports when it was painted. Without a background colour the browser would not paint it. */
 const emptyPage = `<!doctype html><style>html { background: #0f172a }</style><script>
   const tell = ([{ startTime }]) => fetch('/painted/' + (performance.timeOrigin + startTime))
   new PerformanceObserver(list => tell(list.getEntries())).observe({ type: 'paint', buffered: true })
 </script>`
 
-/** The launcher's browser with the launcher's flags, and nothing of the launcher. */
+/** Opens a page in the launcher's browser with the same flags, but without the launcher. */
 export async function openBareBrowser(folder: string, content = ''): Promise<BareBrowser> {
   const painted = Promise.withResolvers<number>()
   const server = createServer(({ url = '' }, answer) => {

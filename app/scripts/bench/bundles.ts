@@ -4,46 +4,49 @@ import { readFileSync } from 'node:fs'
 import { appendFile, mkdir, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { type SimulatedVts, startSimulatedVts } from '../../../simulators/vts/index.ts'
-import { type Comparison, takeTurns } from './comparison.ts'
+import { type Comparison, measureInTurns } from './comparison.ts'
 import { backend, timeOfNode } from './node-process.ts'
 
 const reporter = path.join(import.meta.dirname, 'report-memory.ts')
 const manifest = { schema: 'cp_bundle', type: 'cp_tab_share', tabId: 'items' }
 
-/** A share bundle with a gigabyte of films, out of one VTube Studio and into another. */
+/** Measures the export and import of a bundle with 1 GB of videos. */
 export async function measureBundles(): Promise<readonly Comparison[]> {
-  const [giver, taker] = [await startSimulatedVts({ running: false }), await startSimulatedVts({ running: false })]
-  const inGiver = (name: string) => path.join(giver.folder, name)
-  const films = Array.from({ length: 10 }, (_, film) => inGiver(`films/${film}.webm`))
-  await mkdir(inGiver('films'))
-  for (const film of films) for (let part = 0; part < 100; part += 1) await appendFile(film, randomBytes(1024 ** 2))
+  const [exporter, importer] = [
+    await startSimulatedVts({ running: false }),
+    await startSimulatedVts({ running: false }),
+  ]
+  const inExporter = (name: string) => path.join(exporter.folder, name)
+  const videos = Array.from({ length: 10 }, (_, video) => inExporter(`films/${video}.webm`))
+  await mkdir(inExporter('films'))
+  for (const video of videos) for (let part = 0; part < 100; part += 1) await appendFile(video, randomBytes(1024 ** 2))
 
   const run = (command: string, vts: SimulatedVts, record: object, memory = 'memory') => {
     const items = ['--import', reporter, backend, command, '--vts', vts.folder, '--opts_json', JSON.stringify(record)]
-    return timeOfNode(items, { APPDATA: path.join(vts.folder, 'AppData'), BENCH_MEMORY: inGiver(memory) })
+    return timeOfNode(items, { APPDATA: path.join(vts.folder, 'AppData'), BENCH_MEMORY: inExporter(memory) })
   }
-  const give = (sources: readonly string[], memory?: string) => {
+  const exportBundle = (sources: readonly string[], memory?: string) => {
     const assets = sources.map(sourcePath => ({ domain: 'items', id: sourcePath, sourcePath }))
-    const share = { manifest, include_assets: true, assets, output_path: inGiver('bundle.zip') }
-    return run('cp-export-share', giver, share, memory)
+    const share = { manifest, include_assets: true, assets, output_path: inExporter('bundle.zip') }
+    return run('cp-export-share', exporter, share, memory)
   }
-  const take = async () => {
-    await rm(taker.folders.items, { recursive: true })
-    await mkdir(taker.folders.items)
-    return run('cp-import-share', taker, { bundle_path: inGiver('bundle.zip') })
+  const importBundle = async () => {
+    await rm(importer.folders.items, { recursive: true })
+    await mkdir(importer.folders.items)
+    return run('cp-import-share', importer, { bundle_path: inExporter('bundle.zip') })
   }
-  await give([], 'memory-of-nothing')
-  const out = await takeTurns(
+  await exportBundle([], 'memory-of-nothing')
+  const out = await measureInTurns(
     1,
-    () => give(films),
-    () => timeOf('zip', '-q', '-r', inGiver('archive.zip'), inGiver('films')),
+    () => exportBundle(videos),
+    () => timeOf('zip', '-q', '-r', inExporter('archive.zip'), inExporter('films')),
   )
-  const back = await takeTurns(1, take, () =>
-    timeOf('unzip', '-q', '-o', inGiver('bundle.zip'), '-d', inGiver('unpacked')),
+  const back = await measureInTurns(1, importBundle, () =>
+    timeOf('unzip', '-q', '-o', inExporter('bundle.zip'), '-d', inExporter('unpacked')),
   )
-  const memory = (file: string) => Math.max(...readFileSync(inGiver(file), 'utf8').trim().split('\n').map(Number))
+  const memory = (file: string) => Math.max(...readFileSync(inExporter(file), 'utf8').trim().split('\n').map(Number))
   const [measured, floor] = [memory('memory'), memory('memory-of-nothing')]
-  await Promise.all([giver.stop(), taker.stop()])
+  await Promise.all([exporter.stop(), importer.stop()])
   return [
     { what: 'bundle of 1 GB out, beside zip', unit: 'ms', ...out, aim: { times: 1.5 } },
     { what: 'the same in, beside unzip', unit: 'ms', ...back, aim: { times: 1.5 } },

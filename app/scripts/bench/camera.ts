@@ -1,11 +1,14 @@
 import { startLauncher, startSimulatedVts } from '../../../e2e/launcher.ts'
 import { signedInPlugin } from '../../../simulators/vts/test-plugin.ts'
-import { type Comparison, quantile, takeTurns } from './comparison.ts'
+import { type Comparison, measureInTurns, quantile } from './comparison.ts'
 
-/** The pause between two places of the usual camera move. */
-const frame = 33
+/** Milliseconds between two steps of a default camera move. */
+const frameMs = 33
 
-/** How evenly a long camera move arrives at VTube Studio, and how soon the next click takes over. */
+/**
+ * Measures how evenly the steps of a long camera move reach VTube Studio, and how soon the next click replaces the
+ * move.
+ */
 export async function measureCamera(): Promise<readonly Comparison[]> {
   const vts = await startSimulatedVts()
   const launcher = await startLauncher({ vtsRoot: vts.folder })
@@ -20,21 +23,21 @@ export async function measureCamera(): Promise<readonly Comparison[]> {
     const turn = vts.requests('MoveModelRequest').find(({ data }) => data.timeInSeconds === 0.3)
     return (turn?.time ?? Number.NaN) - began
   }
-  const takeovers = await takeTurns(
+  const takeovers = await measureInTurns(
     20,
     async () => {
       vts.clearLists()
-      return arrivalOfTurn(Number(await launcher.evaluate(takeOver)))
+      return arrivalOfTurn(Number(await launcher.evaluate(switchCamera)))
     },
     async () => {
       vts.clearLists()
       const began = Date.now()
-      // Nobody can do with less: see where the model is, halt it there, see that it stands, and turn it
-      const place = { valuesAreRelativeToModel: false, size: 0 }
+      // The fewest possible requests: get the position, stop the model there, confirm it, and turn it
+      const position = { valuesAreRelativeToModel: false, size: 0 }
       await plugin.ask('CurrentModelRequest')
-      await plugin.ask('MoveModelRequest', { ...place, timeInSeconds: 0 })
+      await plugin.ask('MoveModelRequest', { ...position, timeInSeconds: 0 })
       await plugin.ask('CurrentModelRequest')
-      await plugin.ask('MoveModelRequest', { ...place, timeInSeconds: 0.3 })
+      await plugin.ask('MoveModelRequest', { ...position, timeInSeconds: 0.3 })
       return arrivalOfTurn(began)
     },
   )
@@ -46,7 +49,7 @@ export async function measureCamera(): Promise<readonly Comparison[]> {
       what: 'camera move, longest of 20 pauses',
       unit: 'ms',
       measured: quantile(gaps, 0.95),
-      floor: frame,
+      floor: frameMs,
       aim: { more: 10 },
     },
     { what: 'next camera, until the model turns to it', unit: 'ms', ...takeovers, aim: { more: 40 } },
@@ -60,7 +63,7 @@ const openCameras = `(async () => {
   globalThis.quick = cameraStoreInstance.createCamera({ size: 0, timeInSeconds: 0.3 }).camera.id
 })()`
 
-const takeOver = `(async () => {
+const switchCamera = `(async () => {
   const tab = controlPanelPage.getTab('cameras')
   tab.restoreCamera(slow)
   await new Promise(resolve => setTimeout(resolve, 300))

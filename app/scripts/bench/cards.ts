@@ -1,23 +1,23 @@
 import { startLauncher, startSimulatedVts } from '../../../e2e/launcher.ts'
-import { type Comparison, takeTurns } from './comparison.ts'
+import { type Comparison, measureInTurns } from './comparison.ts'
 import { timeOfDrawing } from './time-of-drawing.ts'
 
-const frame = 1000 / 60
+const frameMs = 1000 / 60
 
-/** What the user notices of 1,000 cards: how long a change that is in sight takes to be drawn. */
+/** Measures how long a visible change takes to be drawn among 1,000 cards. */
 export async function measureCards(): Promise<readonly Comparison[]> {
   const vts = await startSimulatedVts()
   const launcher = await startLauncher({ vtsRoot: vts.folder })
   const timeOf = (expression: string) => async () => Number(await launcher.evaluate(expression))
   await launcher.evaluate(makeCards)
-  const state = await takeTurns(50, timeOf(changeState), async () => frame)
-  const place = await takeTurns(50, timeOf(changePlace), async () => frame)
-  const notice = await takeTurns(50, timeOf(comeOrGo), async () => frame)
+  const state = await measureInTurns(50, timeOf(changeState), async () => frameMs)
+  const order = await measureInTurns(50, timeOf(changeOrder), async () => frameMs)
+  const notice = await measureInTurns(50, timeOf(toggleNotice), async () => frameMs)
   await launcher.close()
   await vts.stop()
   return [
     { what: 'changed state among 1,000 cards', unit: 'ms', ...state, aim: { times: 1 } },
-    { what: 'changed place among 1,000 cards', unit: 'ms', ...place, aim: { times: 1 } },
+    { what: 'changed place among 1,000 cards', unit: 'ms', ...order, aim: { times: 1 } },
     { what: 'a notice beside 1,000 cards', unit: 'ms', ...notice, aim: { times: 1 } },
   ]
 }
@@ -40,9 +40,9 @@ const changeState = `timeOfDrawing(() => {
   tab.redraw()
 })`
 
-const changePlace = `timeOfDrawing(() => tab.toggleFavorite(nextInSight()))`
+const changeOrder = `timeOfDrawing(() => tab.toggleFavorite(nextInSight()))`
 
-const comeOrGo = `timeOfDrawing(() => {
+const toggleNotice = `timeOfDrawing(() => {
   const notice = document.querySelector('#notice')
   if (notice) notice.remove()
   else document.body.append(Object.assign(document.createElement('p'), { id: 'notice', textContent: 'Saved' }))

@@ -1,11 +1,14 @@
 import { startLauncher, startSimulatedVts } from '../../../e2e/launcher.ts'
 import { delay } from '../../../shared/async/time-limit.ts'
 import { signedInPlugin } from '../../../simulators/vts/test-plugin.ts'
-import { type Comparison, takeTurns } from './comparison.ts'
+import { type Comparison, measureInTurns } from './comparison.ts'
 
 const request = 'HotkeyTriggerRequest'
 
-/** From the click on an expression, one card of 1,000, until VTube Studio has it, beside the same request straight. */
+/**
+ * Measures the time from the click on one of 1,000 expression cards until VTube Studio gets the request, compared with
+ * a direct request.
+ */
 export async function measureClick(): Promise<readonly Comparison[]> {
   const vts = await startSimulatedVts()
   const launcher = await startLauncher({ vtsRoot: vts.folder })
@@ -17,11 +20,11 @@ export async function measureClick(): Promise<readonly Comparison[]> {
     turn += 1
     const began = Number(await send(hotkeyIDs[turn % hotkeyIDs.length] ?? ''))
     while (vts.requests(request).length === 0) await delay(5)
-    // VTube Studio refuses the same hotkey for a moment
+    // VTube Studio refuses to trigger a hotkey again for a moment
     await delay(100)
     return (vts.requests(request)[0]?.time ?? 0) - began
   }
-  const times = await takeTurns(
+  const times = await measureInTurns(
     50,
     () => arrivalAfter(hotkeyID => launcher.evaluate(clickOn(hotkeyID))),
     () =>

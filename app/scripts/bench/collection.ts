@@ -4,10 +4,10 @@ import { type Launcher, startLauncher, startSimulatedVts } from '../../../e2e/la
 import type { SimulatedVts } from '../../../simulators/vts/index.ts'
 import { parseUnityJson, unityJson } from '../../../simulators/vts/unity-json.ts'
 
-/** What streamers gather in years. */
+/** Numbers of entries that a streamer collects over years. */
 const counts = { items: 2500, backgrounds: 300, expressions: 300, cameras: 120, workflows: 150 }
 
-/** A launcher among all that, with its control panel open. */
+/** Starts a launcher with such a collection, and opens its control panel. */
 export async function startWithCollection(): Promise<{ readonly launcher: Launcher; readonly vts: SimulatedVts }> {
   const vts = await startSimulatedVts({ running: false })
   const { items, backgrounds, models } = vts.folders

@@ -1,4 +1,4 @@
-/** What was measured beside its floor, and how far above the floor it may be. */
+/** A measurement, the floor that nothing can beat, and how far above the floor it may be. */
 export interface Comparison {
   readonly what: string
   readonly unit: 'ms' | 'MiB'
@@ -31,8 +31,10 @@ export function quantile(values: readonly number[], share: number): number {
   return sorted[Math.min(Math.floor(sorted.length * share), sorted.length - 1)] ?? Number.NaN
 }
 
-/** Both sides take turns, so that whatever else the machine does weighs on both. The first turn only warms up. */
-export async function takeTurns(
+/**
+ * Measures the launcher and the floor in turns, so that other load on the machine affects both. Ignores the first turn.
+ */
+export async function measureInTurns(
   turns: number,
   measure: () => Promise<number>,
   measureFloor: () => Promise<number>,

@@ -3,12 +3,12 @@ import os from 'node:os'
 import path from 'node:path'
 import { startLauncher, startSimulatedVts, userOf } from '../../../e2e/launcher.ts'
 import { openBareBrowser } from './bare-browser.ts'
-import { type Comparison, takeTurns } from './comparison.ts'
+import { type Comparison, measureInTurns } from './comparison.ts'
 
 export async function measureFirstPaint(): Promise<readonly Comparison[]> {
   const folder = await mkdtemp(path.join(os.tmpdir(), 'launcher-bench-'))
   const vts = await startSimulatedVts()
-  const { measured, floor } = await takeTurns(
+  const { measured, floor } = await measureInTurns(
     10,
     () => firstPaintOfLauncher(path.join(folder, 'launcher'), vts.folder),
     () => firstPaintOfBrowser(path.join(folder, 'browser')),
@@ -24,7 +24,7 @@ async function firstPaintOfBrowser(folder: string): Promise<number> {
   return browser.firstPaint
 }
 
-/** The page's build belongs to the source tree and not to a start, so the clock begins after it. */
+/** Measures the time until the launcher shows something, without the time to build the page. */
 async function firstPaintOfLauncher(userData: string, vtsRoot: string): Promise<number> {
   const launcher = await startLauncher({ userData, vtsRoot })
   const painted = (await launcher.evaluate(timeOfFirstPaint)) as number

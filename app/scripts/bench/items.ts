@@ -1,11 +1,11 @@
 import { copyFileSync } from 'node:fs'
 import path from 'node:path'
 import { startLauncher, startSimulatedVts } from '../../../e2e/launcher.ts'
-import { type Comparison, takeTurns } from './comparison.ts'
+import { type Comparison, measureInTurns } from './comparison.ts'
 
-const frame = 1000 / 60
+const frameMs = 1000 / 60
 
-/** Scrolls through 1,000 items, whose pictures load as they come into view. */
+/** Measures scrolling through 1,000 items, whose images load when they come into view. */
 export async function measureItems(): Promise<readonly Comparison[]> {
   const vts = await startSimulatedVts({ running: false })
   const pictures = ['bread', 'fan', 'guitar', 'mic', 'mug'].map(name => path.join(vts.folders.items, `${name}.png`))
@@ -16,10 +16,10 @@ export async function measureItems(): Promise<readonly Comparison[]> {
   const launcher = await startLauncher({ vtsRoot: vts.folder })
   await launcher.evaluate(openItems)
   const scroll = async () => Number(await launcher.evaluate(scrollThrough))
-  const longest = await takeTurns(3, scroll, async () => frame)
+  const longestFrame = await measureInTurns(3, scroll, async () => frameMs)
   await launcher.close()
   await vts.stop()
-  return [{ what: 'longest frame, scrolling 1,000 items', unit: 'ms', ...longest, aim: { more: 33 } }]
+  return [{ what: 'longest frame, scrolling 1,000 items', unit: 'ms', ...longestFrame, aim: { more: 33 } }]
 }
 
 const openItems = `(async () => {

@@ -2,12 +2,15 @@ import { type Launcher, startLauncher, startSimulatedVts, withoutGuide } from '.
 import { delay } from '../../../shared/async/time-limit.ts'
 import { makeSampleModels } from '../../../simulators/models/index.ts'
 import type { SimulatedVts } from '../../../simulators/vts/index.ts'
-import { type Comparison, takeTurns } from './comparison.ts'
+import { type Comparison, measureInTurns } from './comparison.ts'
 
-/** Two models of each kind, so that each turn finds another one on stage. */
+/** Two models of each kind, so that each launch switches to another model. */
 const kinds = { encrypted: ['Mochi.dat', 'Yuzu.dat'], plain: ['Inky.vtube.json', 'Ember.vtube.json'] } as const
 
-/** From the click on a model until VTube Studio gets the request for it, beside the same request through the live bridge. */
+/**
+ * Measures the time from the click on a model until VTube Studio is asked to load it, compared with the same request
+ * through the live bridge.
+ */
 export async function measureLaunch(): Promise<readonly Comparison[]> {
   const vts = await startSimulatedVts({ running: false, settings: { modelLoadPause: 0, modelLoadTime: 20 } })
   await makeSampleModels(vts.folder)
@@ -16,9 +19,9 @@ export async function measureLaunch(): Promise<readonly Comparison[]> {
   await launcher.evaluate(withoutGuide)
   const rows: Comparison[] = []
   for (const [kind, [clicked, other]] of Object.entries(kinds)) {
-    // The first launch of all starts VTube Studio and the drive
+    // The first launch also starts VTube Studio and the virtual drive
     const otherModel = (await launch(vts, launcher, other)).modelID
-    const times = await takeTurns(
+    const times = await measureInTurns(
       10,
       async () => (await launch(vts, launcher, clicked)).time,
       async () => (await requestAfter(vts, launcher, throughBridge(otherModel))).time,
@@ -35,12 +38,15 @@ async function launch(vts: SimulatedVts, launcher: Launcher, file: string) {
   while (!(await launcher.evaluate(`document.querySelector(${button}) !== null`))) await delay(50)
   const request = await requestAfter(vts, launcher, `(document.querySelector(${button}).click(), Date.now())`)
   while (!(await launcher.evaluate('modelsPage._launchPromise === null'))) await delay(50)
-  // The watchdog and the live bridge are still starting
+  // Wait for the watchdog and the live bridge to start
   await delay(1500)
   return request
 }
 
-/** Milliseconds until VTube Studio is asked for the model, and the model's id. */
+/**
+ * Runs an action in the page. Returns the milliseconds until VTube Studio is asked to load a model, and that model's
+ * id.
+ */
 async function requestAfter(vts: SimulatedVts, launcher: Launcher, action: string) {
   vts.clearLists()
   const began = Number(await launcher.evaluate(action))
@@ -51,7 +57,7 @@ async function requestAfter(vts: SimulatedVts, launcher: Launcher, action: strin
   }
 }
 
-/** The connection stands, as it does while somebody looks at the launcher. */
+/** Loads a model through the live bridge. Connects first, since the launcher is usually connected. */
 const throughBridge = (modelID: string) => `(async () => {
   await apiService.cpGetCurrentModel()
   const began = Date.now()

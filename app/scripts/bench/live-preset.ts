@@ -2,9 +2,12 @@ import { writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { startLauncher, startSimulatedVts } from '../../../e2e/launcher.ts'
 import { startServices } from '../../../simulators/services/index.ts'
-import { type Comparison, takeTurns } from './comparison.ts'
+import { type Comparison, measureInTurns } from './comparison.ts'
 
-/** From the click on an installed preset to the beginning of its show, beside what VTube Studio needs for its answers. */
+/**
+ * Measures the time from the click on an installed preset until its workflow starts, compared with the time that VTube
+ * Studio needs for its answers.
+ */
 export async function measureLivePreset(): Promise<readonly Comparison[]> {
   const services = await startServices()
   await services.releases.ready()
@@ -14,7 +17,7 @@ export async function measureLivePreset(): Promise<readonly Comparison[]> {
   writeFileSync(packagePath, services.releases.files.get('stage_shows.zip') ?? '')
   await launcher.evaluate(`(${prepare})(${JSON.stringify(packagePath)})`)
   let answers = 0
-  const begin = await takeTurns(
+  const begin = await measureInTurns(
     10,
     async () => {
       const times = (await launcher.evaluate('timeOfBeginning()')) as { readonly all: number; readonly answers: number }
@@ -28,7 +31,7 @@ export async function measureLivePreset(): Promise<readonly Comparison[]> {
   return [{ what: 'installed live preset until its show begins', unit: 'ms', ...begin, aim: { more: 200 } }]
 }
 
-/** Runs in the page. */
+/** Script for the page. */
 const prepare = `async packagePath => {
   await apiService.officialPackageImport({ packagePath })
   await livePresetsPage.catalogue.load({ skipRemoteSync: true })
@@ -36,7 +39,7 @@ const prepare = `async packagePath => {
   CPPlaybackCleanup.save({ enabled: false })
   const preset = livePresetsPage.livePresets.find(({ livePresetId }) => livePresetId === 'beach_afternoon')
 
-  // All requests reach VTube Studio but for those that only touch files
+  // These requests only use files; all others reach VTube Studio
   const onFiles = ['cpImportAssets', 'cpInstallBundleAssets', 'cpCoSaveCustom', 'cpCoListPresets', 'cpPlayableFile']
   let [waiting, since, answers] = [0, 0, 0]
   for (const name of Object.keys(Object.getPrototypeOf(apiService))) {

@@ -5,7 +5,7 @@ import { type Comparison, median, quantile } from './comparison.ts'
 const batches = 10
 const batch = 100
 
-/** 1,000 requests from the page to VTube Studio and back, and as many of the same straight over a WebSocket. */
+/** Measures 1,000 requests from the page to VTube Studio, compared with the same requests over a bare WebSocket. */
 export async function measureLiveRequests(): Promise<readonly Comparison[]> {
   const vts = await startSimulatedVts()
   const launcher = await startLauncher({ vtsRoot: vts.folder })

@@ -8,10 +8,13 @@ import { openBareBrowser } from './bare-browser.ts'
 import type { Comparison } from './comparison.ts'
 import { memoryOf } from './process-tree.ts'
 
-/** In milliseconds. Until then, both still hold what their start has left over. */
-const untilIdle = 15_000
+/** Milliseconds to wait until memory that was only needed for the start is released. */
+const untilIdleMs = 15_000
 
-/** Both run at the same time, so what they share is split between them alike. */
+/**
+ * Compares the memory of the launcher with that of a bare browser. Both run at the same time, so that memory they share
+ * is split equally.
+ */
 export async function measureMemory(): Promise<readonly Comparison[]> {
   if (process.platform !== 'linux') return []
   const folder = await mkdtemp(path.join(os.tmpdir(), 'launcher-bench-'))
@@ -19,7 +22,7 @@ export async function measureMemory(): Promise<readonly Comparison[]> {
   await makeSampleModels(vts.folder)
   const launcher = await startLauncher({ vtsRoot: vts.folder })
   const browser = await openBareBrowser(folder)
-  await delay(untilIdle)
+  await delay(untilIdleMs)
   const measured = memoryOf(userOf(launcher).processId)
   const floor = memoryOf(browser.processId)
   await browser.close()

@@ -5,7 +5,7 @@ import path from 'node:path'
 
 export const backend = path.join(import.meta.dirname, '..', '..', '..', 'backend', 'main.ts')
 
-/** Milliseconds from the start of a Node process to its end, its output read as the launcher does. */
+/** Returns the milliseconds from the start of a Node process to its end. Reads its output like the launcher. */
 export async function timeOfNode(items: readonly string[], environment: NodeJS.ProcessEnv = {}): Promise<number> {
   const began = performance.now()
   const child = spawn(process.execPath, items, {

@@ -1,18 +1,21 @@
 import { startLauncher, startSimulatedVts } from '../../../e2e/launcher.ts'
-import { type Comparison, takeTurns } from './comparison.ts'
+import { type Comparison, measureInTurns } from './comparison.ts'
 
-/** From the click on "Control Center" until the cards of the model on stage are drawn, beside the request for its hotkeys. */
+/**
+ * Measures the time from the click on "Control Center" until the current model's cards are drawn, compared with the
+ * request for its hotkeys.
+ */
 export async function measurePanel(): Promise<readonly Comparison[]> {
   const vts = await startSimulatedVts()
   const launcher = await startLauncher({ vtsRoot: vts.folder })
   const timeOf = (expression: string) => async () => Number(await launcher.evaluate(expression))
-  const times = await takeTurns(15, timeOf(opening), timeOf(hotkeys))
+  const times = await measureInTurns(15, timeOf(opening), timeOf(hotkeys))
   await launcher.close()
   await vts.stop()
   return [{ what: 'opening the control panel', unit: 'ms', ...times, aim: { more: 100 } }]
 }
 
-/** The badge tells that VTube Studio has shown the model since the click. */
+/** Opens the control panel. The model's badge shows that VTube Studio has answered since the click. */
 const opening = `(async () => {
   controlPanelPage.currentTab = 'models'
   const began = performance.now()

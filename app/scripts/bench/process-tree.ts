@@ -1,18 +1,21 @@
 import { readdirSync, readFileSync } from 'node:fs'
 
-/** What a process and all below it need. Only Linux tells. */
+/** Measures a process together with all its child processes. Works on Linux only. */
 
-/** In mebibytes; a page that several processes share counts in parts. */
+/**
+ * Returns the memory of a process and its children in mebibytes. Memory that several processes share is split between
+ * them.
+ */
 export function memoryOf(processId: number): number {
   const ownMemory = (id: number) => Number(/^Pss:\s*(\d+) kB/m.exec(textOf(id, 'smaps_rollup'))?.[1] ?? 0) / 1024
   return sumOf(processId, ownMemory)
 }
 
-/** Milliseconds for which they have kept a core busy up to now. */
-export function workOf(processId: number): number {
+/** Returns the CPU time that a process and its children have used, in milliseconds. */
+export function cpuTimeOf(processId: number): number {
   return sumOf(processId, id => {
     const fields = textOf(id, 'stat').split(') ')[1]?.split(' ') ?? []
-    // the kernel counts in hundredths of a second
+    // The kernel counts hundredths of a second
     return 10 * (Number(fields[11] ?? 0) + Number(fields[12] ?? 0))
   })
 }
@@ -24,7 +27,7 @@ function sumOf(processId: number, amountOf: (id: number) => number): number {
   return ids.filter(belongs).reduce((total, id) => total + amountOf(id), 0)
 }
 
-/** Empty for a process that has ended meanwhile. */
+/** Reads a file of `/proc`. Empty when the process has ended meanwhile. */
 function textOf(id: number, file: string): string {
   try {
     return readFileSync(`/proc/${id}/${file}`, 'utf8')

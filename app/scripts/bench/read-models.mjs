@@ -1,8 +1,8 @@
 import { closeSync, openSync, readdirSync, readFileSync, readSync } from 'node:fs'
 import path from 'node:path'
 
-// The floor of a scan: reads what the cards of a VTube Studio folder tell and show, and nothing else. Plain JavaScript, so
-// that Node loads nothing for it.
+// The least work that a scan needs: reads only what the models' cards show. Plain JavaScript, so that Node loads
+// nothing else.
 
 const [, , vtsFolder, modelsFolder] = process.argv
 const head = Buffer.alloc(16 * 1024)

@@ -1,6 +1,6 @@
 import { appendFileSync } from 'node:fs'
 
-/** Loaded before a program, it writes down how much memory that has needed at most, in mebibytes. */
+/** Loaded into a Node program to log its peak memory in mebibytes when it ends. */
 process.on('exit', () => {
   appendFileSync(String(process.env.BENCH_MEMORY), `${process.resourceUsage().maxRSS / 1024}\n`)
 })

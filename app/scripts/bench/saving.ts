@@ -6,11 +6,14 @@ import { SHARED_RENDERER_STATE_FILE } from '../../lib/renderer-state.ts'
 import { type Comparison, median, quantile } from './comparison.ts'
 
 const turns = 300
-/** The first ones only warm up. */
+/** Number of first measurements to ignore. */
 const warmingTurns = 10
-const frame = 1000 / 60
+const frameMs = 1000 / 60
 
-/** What the user's changes cost beside 3 MB of workflows: how long the page stands still, and when they are on disk. */
+/**
+ * Measures saving a change when 3 MB of workflows are stored: how long the page is blocked, and when the change is on
+ * disk.
+ */
 export async function measureSaving(): Promise<readonly Comparison[]> {
   const userData = await mkdtemp(path.join(os.tmpdir(), 'launcher-bench-'))
   const vts = await startSimulatedVts({ running: false })
@@ -29,7 +32,7 @@ export async function measureSaving(): Promise<readonly Comparison[]> {
   await vts.stop()
   await rm(userData, { recursive: true, force: true, maxRetries: 5 })
 
-  const standstill = { unit: 'ms', floor: frame, aim: { times: 1 } } as const
+  const standstill = { unit: 'ms', floor: frameMs, aim: { times: 1 } } as const
   const onDisk = { unit: 'ms', floor, aim: { times: 2 } } as const
   return [
     { ...standstill, what: 'changed setting, slowest of a hundred', measured: quantile(setting.blocked, 0.99) },
@@ -69,7 +72,7 @@ const makeWorkflows = `(async () => {
   await cpStateStore.save()
 })()`
 
-/** The same file, written whole by somebody who does nothing else. */
+/** Measures how long it takes just to write the same file. */
 async function timeOfPlainWriting(file: string): Promise<number> {
   const content = await readFile(file)
   const times: number[] = []

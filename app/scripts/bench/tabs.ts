@@ -2,10 +2,10 @@ import { userOf } from '../../../e2e/launcher.ts'
 import { startWithCollection } from './collection.ts'
 import { type Comparison, median } from './comparison.ts'
 
-const frame = 1000 / 60
+const frameMs = 1000 / 60
 
-/** What a click opens. Tabs come after one with little in it. */
-const doors = {
+/** Pages and tabs to open. Each tab is opened from a nearly empty one. */
+const targets = {
   ...Object.fromEntries(
     ['items', 'backgrounds', 'expressions', 'cameras', 'postfx', 'models', 'workflow', 'livePresets'].map(tab => [
       tab,
@@ -18,49 +18,49 @@ const doors = {
 }
 
 interface Opening {
-  /** From the click to the first picture that shows what came of it. */
+  /** Milliseconds from the click until the first visible reaction. */
   readonly sign: number
-  /** The longest time for which no step of a show could have been played. */
+  /** Longest time in milliseconds for which the page was blocked, so that no step of a workflow could be played. */
   readonly standstill: number
 }
 
 /**
- * What a user with a big collection waits for, and how long a show stands still meanwhile: at full speed, and as on a
- * computer that a game leaves a quarter of its speed.
+ * Measures with a big collection how long tabs take to open, and for how long they block the page: at full speed, and
+ * at a quarter of it, as beside a game.
  */
 export async function measureTabs(): Promise<readonly Comparison[]> {
   const { launcher, vts } = await startWithCollection()
   await launcher.evaluate(clock)
   const openAll = async () => {
     const openings: Record<string, Opening> = {}
-    for (const [name, open] of Object.entries(doors)) openings[name] = (await launcher.evaluate(open)) as Opening
+    for (const [name, open] of Object.entries(targets)) openings[name] = (await launcher.evaluate(open)) as Opening
     return openings
   }
   const measure = async (slowness: number) => {
     await userOf(launcher).slowDown(slowness)
     return [await openAll(), await openAll(), await openAll()]
   }
-  // whoever opens a tab for the first time waits for the browser to read its code
+  // Ignore the first opening, in which the browser compiles the tab's code
   await openAll()
-  const [usual, slow] = [await measure(1), await measure(4)]
+  const [fullSpeed, slow] = [await measure(1), await measure(4)]
   await launcher.close()
   await vts.stop()
-  return Object.keys(doors).flatMap(name => {
-    const typical = (openings: typeof usual, part: keyof Opening) =>
+  return Object.keys(targets).flatMap(name => {
+    const typical = (openings: typeof fullSpeed, part: keyof Opening) =>
       median(openings.map(all => all[name]?.[part] ?? Number.NaN))
     return [
-      { what: `${name}: first sign`, measured: typical(usual, 'sign'), ...upTo(100) },
-      { what: `${name}: standstill of a show`, measured: typical(usual, 'standstill'), ...upTo(50) },
+      { what: `${name}: first sign`, measured: typical(fullSpeed, 'sign'), ...upTo(100) },
+      { what: `${name}: standstill of a show`, measured: typical(fullSpeed, 'standstill'), ...upTo(50) },
       { what: `${name}: first sign, 1/4 speed`, measured: typical(slow, 'sign'), ...upTo(400) },
     ]
   })
 }
 
 function upTo(milliseconds: number) {
-  return { unit: 'ms', floor: frame, aim: { more: Math.floor(milliseconds - frame) } } as const
+  return { unit: 'ms', floor: frameMs, aim: { more: Math.floor(milliseconds - frameMs) } } as const
 }
 
-/** Runs in the page. A show plays its steps by timers, too. */
+/** Script for the page. Measures with timers, which workflows use for their steps, too. */
 const clock = `(() => {
   const pause = milliseconds => new Promise(resolve => setTimeout(resolve, milliseconds))
   const find = selector => document.querySelector(selector) ?? document.body

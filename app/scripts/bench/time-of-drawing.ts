@@ -1,4 +1,7 @@
-/** Gives the page a function that measures in milliseconds how long it takes to draw a change. */
+/**
+ * Script that adds the function `timeOfDrawing` to the page. It measures how many milliseconds a change takes to be
+ * drawn.
+ */
 export const timeOfDrawing = `globalThis.timeOfDrawing = async change => {
   await new Promise(requestAnimationFrame)
   const began = performance.now()

@@ -7,15 +7,15 @@ import { type Launcher, startLauncher, startSimulatedVts, userOf } from '../../.
 import { delay } from '../../../shared/async/time-limit.ts'
 import { tune } from '../../../simulators/services/live-presets/tune.ts'
 import { openBareBrowser } from './bare-browser.ts'
-import { type Comparison, quantile, takeTurns } from './comparison.ts'
-import { workOf } from './process-tree.ts'
+import { type Comparison, measureInTurns, quantile } from './comparison.ts'
+import { cpuTimeOf } from './process-tree.ts'
 import { timeOfDrawing } from './time-of-drawing.ts'
 
-const frame = 1000 / 60
+const frameMs = 1000 / 60
 
 /**
- * 500 steps on 20 lanes, with music: first what a hand on the timeline waits for, then how punctually they play while the
- * user clicks and scrolls, beside as many timers of the browser itself.
+ * Measures a workflow of 500 steps on 20 lanes, with music: how fast the timeline reacts to the pointer, and how
+ * punctual the steps are while the user clicks and scrolls, compared with plain browser timers.
  */
 export async function measureWorkflow(): Promise<readonly Comparison[]> {
   const vts = await startSimulatedVts()
@@ -24,10 +24,10 @@ export async function measureWorkflow(): Promise<readonly Comparison[]> {
   writeFileSync(music, tune('c4 e4 g4 c5 '.repeat(12), 120))
   await launcher.evaluate(`(${makeShow})(${JSON.stringify(pathToFileURL(music).href)})`)
   const drawing = (change: string) =>
-    takeTurns(
+    measureInTurns(
       50,
       async () => Number(await launcher.evaluate(`timeOfDrawing(${change})`)),
-      async () => frame,
+      async () => frameMs,
     )
   const drag = await drawing(dragClip)
   const zoom = await drawing(zoomIn)
@@ -45,8 +45,8 @@ export async function measureWorkflow(): Promise<readonly Comparison[]> {
 }
 
 /**
- * How long the playing timeline keeps a core busy in each second. Beside it the same show while another tab is in sight,
- * and a bare page on which as much moves: in each picture the browser itself has work that no page can spare it.
+ * Measures the CPU time per second of a playing timeline. The floor is the same workflow in a hidden tab, plus a bare
+ * page with the same movement.
  */
 async function workOfPlaying(launcher: Launcher): Promise<Comparison> {
   const folder = await mkdtemp(path.join(os.tmpdir(), 'launcher-bench-'))
@@ -54,14 +54,14 @@ async function workOfPlaying(launcher: Launcher): Promise<Comparison> {
   const workWith = async (tab: string) => {
     await launcher.evaluate(`controlPanelPage._switchTab('${tab}')`)
     await delay(300)
-    const workUpToNow = () => [userOf(launcher).processId, browser.processId].map(workOf)
+    const workUpToNow = () => [userOf(launcher).processId, browser.processId].map(cpuTimeOf)
     const before = workUpToNow()
     await delay(2000)
     const [show = 0, line = 0] = workUpToNow().map((work, index) => (work - (before[index] ?? 0)) / 2)
     return { show, line }
   }
   await launcher.evaluate('void tab._runScript()')
-  const { measured, floor } = await takeTurns(
+  const { measured, floor } = await measureInTurns(
     3,
     async () => (await workWith('workflow')).show,
     async () => {
@@ -74,7 +74,7 @@ async function workOfPlaying(launcher: Launcher): Promise<Comparison> {
   return { what: 'playing timeline in sight, work in a second', unit: 'ms', measured, floor, aim: { more: 100 } }
 }
 
-/** As wide and high as the timeline in the launcher's window. Like there, the view goes along with the line. */
+/** A page with a moving line, as large as the launcher's timeline. It scrolls along with the line, too. */
 const movingLine = `<div id="view" style="width: 1020px; height: 390px; overflow: auto; background: white">
   <div style="position: relative; width: 9000px; height: 1800px">
     <div id="line" style="position: absolute; width: 2px; height: 100%; background: red; will-change: translate"></div>
@@ -88,13 +88,13 @@ const movingLine = `<div id="view" style="width: 1020px; height: 390px; overflow
   }, 33)
 </script>`
 
-/** In milliseconds. */
+/** Delays in milliseconds. */
 interface Lateness {
   readonly steps: readonly number[]
   readonly timers: readonly number[]
 }
 
-/** Runs in the page, as all below. */
+/** Script for the page, like all texts below. */
 const makeShow = `async musicAddress => {
   controlPanelPage.currentTab = 'workflow'
   await controlPanelPage.enterControlPanel()
@@ -140,10 +140,12 @@ const playShow = `(async () => {
   const { steps } = tab._currentScript()
   const starts = steps.map(({ startMs }) => startMs).sort((one, other) => one - other)
   const late = { steps: [], timers: [] }
-  const trigger = apiService.cpTriggerHotkey
-  apiService.cpTriggerHotkey = function (id) {
+  const playing = tab._runScript()
+  const { expressions } = tab._run
+  const { toggle } = expressions
+  expressions.toggle = id => {
     late.steps.push(tab._run.playheadMs - starts[late.steps.length])
-    return trigger.call(this, id)
+    return toggle.call(expressions, id)
   }
   const begin = performance.now()
   for (const startMs of starts) {
@@ -154,7 +156,7 @@ const playShow = `(async () => {
     clips[Math.floor(Math.random() * clips.length)]?.click()
     document.querySelector('#cp-wf-step-list')?.scrollBy(40, 0)
   }, 150)
-  await tab._runScript()
+  await playing
   clearInterval(use)
   return late
 })()`

@@ -5,7 +5,7 @@ import { promisify } from 'node:util'
 import { gzip } from 'node:zlib'
 import { partsOf } from './files.ts'
 
-/** Writes the digests of an installer's parts beside it: who has most of them need not fetch the whole file. */
+/** Writes the digests of an installer's blocks to a file beside it, so that an update downloads only changed blocks. */
 export async function writeBlockMap(installer: string): Promise<string> {
   const blocks: { size: number; sha256: string }[] = []
   for await (const bytes of partsOf(installer)) {

@@ -5,8 +5,8 @@ import type { Edition } from '../build-page.ts'
 import { sourceRoot } from './workshop.ts'
 
 /**
- * Joins a program's entry with all that it imports into one script. Node compiles it anew at each start of a program, and
- * most commands need a small part of it: each part stands there as a text until something asks for it.
+ * Bundles a program into one script. Node compiles the script at each start, and most commands need a small part of it,
+ * so each part is stored as a text and compiled when it is first needed.
  */
 export async function bundleProgram(entry: string, script: string, edition: Edition): Promise<void> {
   const { outputFiles, metafile } = await build({
@@ -17,7 +17,7 @@ export async function bundleProgram(entry: string, script: string, edition: Edit
     bundle: true,
     platform: 'node',
     target,
-    // alone this form can be cut into parts
+    // Code splitting works with this format only
     format: 'esm',
     splitting: true,
     define: {
@@ -39,14 +39,14 @@ export async function bundleProgram(entry: string, script: string, edition: Edit
 
 const target = 'node24'
 
-/** A part as the body of a function, short and in plain letters, which are read quickest. */
+/** Turns a part into the body of a function. ASCII without blanks is read fastest. */
 async function callable(part: string): Promise<string> {
   const { code } = await transform(part, {
     format: 'cjs',
     target,
-    // as all modules are
+    // Modules are always strict
     banner: '"use strict";',
-    // `import()` would look for a file
+    // Turns `import()` into `require()`, which `runParts` provides
     supported: { 'dynamic-import': false },
     charset: 'ascii',
     minifyWhitespace: true,
@@ -55,7 +55,10 @@ async function callable(part: string): Promise<string> {
   return code
 }
 
-/** Runs as text in the finished program: it may use nothing from outside itself but types. */
+/**
+ * Loads the parts in the bundled program. This function is copied there as text, so it may use nothing from this file
+ * but types.
+ */
 function runParts(
   parts: Readonly<Record<string, string>>,
   requireBuiltIn: NodeJS.Require,
@@ -77,7 +80,7 @@ function runParts(
   load('./main.js')
 }
 
-/** Settings that users cannot make: where the maker's services are, and who signs the launcher. */
+/** Environment variables that are built into a release. */
 const buildSettings = [
   'LAUNCHER_ADDRESSES',
   'QUOREL_ACCOUNT_SERVICE',

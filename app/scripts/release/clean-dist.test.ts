@@ -50,13 +50,13 @@ test.each<[string, string, string | null, string]>([
 })
 
 test('is a command of its own', async () => {
-  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const printError = vi.spyOn(console, 'error')
   const clean = () => runRelease(['clean-dist'], { ...workshopFrom({}), root, print: log })
   const old = place('dist/old.exe')
   expect([await clean(), existsSync(old)]).toEqual([0, false])
   place('package.json', '{"name": "other"}')
   expect(await clean()).toBe(1)
-  expect(console.error).toHaveBeenCalledWith('[clean-dist] 项目名称不匹配，拒绝清理: other')
+  expect(printError).toHaveBeenCalledWith('[clean-dist] 项目名称不匹配，拒绝清理: other')
 })
 
 test.each(['', 'dist-old', 'dist/win-unpacked', 'Dist'])('only `dist` is a target, not "%s"', name => {

@@ -1,11 +1,11 @@
-import { lstat, readdir, readFile, rm, stat } from 'node:fs/promises'
+import { readFile, rm } from 'node:fs/promises'
 import path from 'node:path'
-import { isSamePath } from '../../../platform/files.ts'
+import { entriesIn, isSamePath, lstatIfThere, statIfThere } from '../../../platform/files.ts'
 import { isRecord, textOf, type UnknownRecord } from '../../../shared/records.ts'
 import { errorText } from '../../../shared/results.ts'
 import { ReleaseFailure, sourceRoot } from './workshop.ts'
 
-/** The project whose results may be removed, unless another one is named. */
+/** Project whose `dist` folder is deleted by default. */
 export const FRONTEND_ROOT = sourceRoot
 const EXPECTED_PACKAGE_NAME = 'vessarine'
 const LIVE_PRESET_STORAGE_NAMES = ['tavrinlivepresets', 'live_preset_data']
@@ -15,20 +15,16 @@ export interface Cleaned {
   readonly removed: boolean
 }
 
-/** Removes the results of earlier builds, after making sure that they are just that. Links go, what they lead to stays. */
+/** Deletes the `dist` folder, after making sure that it holds only builds. Follows no links. */
 export async function cleanDist(frontendRoot: string = FRONTEND_ROOT, { log = console.log } = {}): Promise<Cleaned> {
   const root = await assertFrontendProjectRoot(frontendRoot)
   const target = assertSafeDistTarget(root, path.join(root, 'dist'))
-  const found = await lstat(target).catch((error: NodeJS.ErrnoException) => {
-    if (error.code !== 'ENOENT') throw error
-    return null
-  })
-  if (!found) {
+  if (!(await lstatIfThere(target))) {
     log(`[clean-dist] 无旧构建目录: ${target}`)
     return { target, removed: false }
   }
   await assertNoLivePresetStorageInsideDist(target)
-  // works on links as such, also on those inside
+  // Deletes links, not their targets
   await rm(target, { recursive: true, maxRetries: 3, retryDelay: 100 })
   log(`[clean-dist] 已清理旧构建目录: ${target}`)
   return { target, removed: true }
@@ -46,7 +42,7 @@ export async function assertFrontendProjectRoot(frontendRoot: string): Promise<s
     throw refusal('打包输出目录不是 dist，拒绝清理以避免遗漏或误删')
   }
   const entry = path.join(root, 'app', 'main.ts')
-  if (!(await stat(entry).catch(() => null))) throw refusal(`缺少前端入口 main，拒绝清理: ${root}`)
+  if (!(await statIfThere(entry))) throw refusal(`缺少前端入口 main，拒绝清理: ${root}`)
   return root
 }
 
@@ -57,10 +53,10 @@ export function assertSafeDistTarget(frontendRoot: string, targetPath: string): 
   return target
 }
 
-/** Downloaded live presets can have gigabytes, and nobody keeps a copy. */
+/** Throws when the folder contains downloaded live presets, which have no other copy. */
 export async function assertNoLivePresetStorageInsideDist(target: string): Promise<void> {
-  const isFolder = (await lstat(target).catch(() => null))?.isDirectory()
-  const entries = isFolder ? await readdir(target, { withFileTypes: true }) : []
+  const isFolder = (await lstatIfThere(target))?.isDirectory()
+  const entries = isFolder ? await entriesIn(target) : []
   const storage = entries.find(
     entry => entry.isDirectory() && LIVE_PRESET_STORAGE_NAMES.includes(entry.name.toLowerCase()),
   )

@@ -1,11 +1,11 @@
-import { existsSync } from 'node:fs'
+import { isThereSync } from '../../../platform/files.ts'
 import { digestOf, requireFile } from './files.ts'
 import { requireSignature, type Signature } from './signatures.ts'
-import { placesIn, ReleaseFailure, type Workshop } from './workshop.ts'
+import { pathsIn, ReleaseFailure, type Workshop } from './workshop.ts'
 
 /**
- * The vendor's setup of a driver: a file with its own signature, which we pass on as it is. Only a drive program that needs
- * the driver brings one; our drive is a folder behind a letter.
+ * The vendor's driver setup, which keeps the vendor's signature. Only a drive program that needs a driver has one; the
+ * launcher's own drive works without.
  */
 export interface DriverSetup {
   readonly file: string
@@ -13,9 +13,9 @@ export interface DriverSetup {
   readonly signature: Signature
 }
 
-/** Only the setup that somebody has reviewed may reach users. */
+/** Throws unless the driver setup is the reviewed one, with its vendor's signature. */
 export async function assertTrustedVendorDokanSource(workshop: Workshop): Promise<DriverSetup> {
-  const file = placesIn(workshop.root).driverSetup
+  const file = pathsIn(workshop.root).driverSetup
   const label = '项目原始 DokanSetup.exe'
   await requireFile(label, file)
   const sha256 = await digestOf(file)
@@ -32,10 +32,10 @@ export async function assertTrustedVendorDokanSource(workshop: Workshop): Promis
   return { file, sha256, signature }
 }
 
-/** Signing it again would change it. */
+/** Throws when the packed driver setup differs from the vendor's, as after signing it again. */
 export async function assertVendorDokanSetupUnchanged(workshop: Workshop): Promise<void> {
-  const { driverSetup, packedDriverSetup: file } = placesIn(workshop.root)
-  if (![driverSetup, file].some(existsSync)) return
+  const { driverSetup, packedDriverSetup: file } = pathsIn(workshop.root)
+  if (![driverSetup, file].some(isThereSync)) return
   const source = await assertTrustedVendorDokanSource(workshop)
   const label = '打包目录 DokanSetup.exe'
   await requireFile(label, file)

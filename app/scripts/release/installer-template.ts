@@ -3,7 +3,7 @@ import path from 'node:path'
 import type { Edition } from '../build-page.ts'
 import { sourceRoot } from './workshop.ts'
 
-/** The installer's own behaviour for an edition, as `package.nsi` includes it. */
+/** Returns the script with an edition's texts and behaviour, which `package.nsi` includes. */
 export function createInstallerNsh(edition: Edition): string {
   const texts = readFileSync(path.join(scriptFolder, `texts-${edition}.nsh`), 'utf8')
   const hooks = readFileSync(path.join(sourceRoot, 'app', 'installer.nsh'), 'utf8')

@@ -6,14 +6,14 @@ import { installDebianPackages } from '../setup.mjs'
 import { makeStandIn } from './fixtures/stand-in.ts'
 import { makeTinyApplication } from './fixtures/tiny-application.ts'
 import { Wine } from './fixtures/wine.ts'
-import { writeAt } from './fixtures/write-at.ts'
+import { filesIn, writeAt } from './fixtures/write-at.ts'
 import { buildInstaller, buildUninstaller } from './installer.ts'
 import { products } from './products.ts'
-import { placesIn, workshopFrom } from './workshop.ts'
+import { pathsIn, workshopFrom } from './workshop.ts'
 
 /**
- * The installer with tiny programs in the places of the real ones. They note how they are called and answer as each case
- * says, so that every road through the installer can be taken within a second.
+ * Tests the installer with tiny programs instead of the real ones. They log their calls and answer as each case says,
+ * so that a case takes a second.
  */
 vi.setConfig({ testTimeout: 120_000 })
 
@@ -24,8 +24,8 @@ const uninstallKey = String.raw`Software\Microsoft\Windows\CurrentVersion\Uninst
 const wine = new Wine({ STAND_IN: `Z:${home.replaceAll('/', '\\')}` })
 const installation = path.join(wine.programs, productName)
 /**
- * Agreeing ones answer OK, where a silent installer otherwise takes Cancel for the answer. Those with a driver bring the
- * setup that another drive program would need.
+ * Installers for the cases. The `agreeing` ones answer messages with OK, where a silent installer would answer Cancel.
+ * Those `withDriver` contain a driver setup.
  */
 let installers: Readonly<Record<'usual' | 'agreeing' | 'withDriver' | 'agreeingWithDriver', string>>
 
@@ -49,7 +49,7 @@ afterAll(async () => {
   rmSync(home, { recursive: true, force: true })
 })
 
-/** Each case begins with a known VTube Studio and a driver, and without an installation. */
+/** Sets up VTube Studio and a driver before each case, and removes the installation. */
 beforeEach(async () => {
   rmSync(installation, { recursive: true, force: true })
   rmSync(path.join(wine.applicationData, 'TavrinLauncher'), { recursive: true, force: true })
@@ -166,7 +166,7 @@ test('a missing driver ends a silent installer that brings one before it leaves 
 test('an update replaces the program and keeps what is the user’s', async () => {
   expect((await install(installers.usual, {})).exitCode).toBe(0)
   place('TavrinLivePresets/show.zip')
-  place('resources/old.js')
+  layDown('resources/old.js')
   const shortcut = path.join(wine.desktop, `${productName}.lnk`)
   rmSync(shortcut)
   const updated = await install(installers.usual, {})
@@ -187,8 +187,8 @@ test('an update replaces the program and keeps what is the user’s', async () =
 
 test('a file in use keeps the whole earlier version in its place', async () => {
   await install(installers.usual, {})
-  place('resources/of-earlier-version.exe')
-  place('zz-of-earlier-version.exe')
+  layDown('resources/of-earlier-version.exe')
+  layDown('zz-of-earlier-version.exe')
   place('TavrinLivePresets/show.zip')
   const entries = () => readdirSync(installation, { recursive: true }).sort()
   const before = entries()
@@ -204,19 +204,28 @@ test('a file in use keeps the whole earlier version in its place', async () => {
 
 test('a folder that somebody has open keeps nobody from updating', async () => {
   await install(installers.usual, {})
-  place('resources/backend/of-earlier-version.exe')
+  layDown('resources/backend/of-earlier-version.exe')
   const letGo = await hold('resources')
   expect((await install(installers.usual, {})).exitCode).toBe(0)
   expect(readdirSync(path.join(installation, 'resources', 'backend'))).toEqual(['backend.exe'])
   await letGo()
 })
 
-test('what somebody else has put into the folder before stays', async () => {
-  place('notes/own.txt')
-  place('resources/half-of-another-version.exe')
+test('installing, updating and uninstalling leave the user’s own files where they are', async () => {
+  const own = ['Licenses.txt', 'models/狐.json', 'resources/own.png', 'resources/app/own.css', '.old/models/狐.json']
+  for (const name of own) writeAt(path.join(installation, name), 'own')
   expect((await install(installers.usual, {})).exitCode).toBe(0)
-  expect(readdirSync(installation)).toContain('notes')
-  expect(readdirSync(path.join(installation, 'resources')).sort()).toEqual(['backend', 'vfs'])
+  answer({ 'runtime-unregister-autostart': '{"success": true}' })
+  expect(await wine.uninstall(installation)).toBe(0)
+  expect(filesIn(installation)).toEqual(own.toSorted())
+})
+
+test('an update knows the files of versions that left no list of them', async () => {
+  await install(installers.usual, {})
+  rmSync(path.join(installation, 'resources', 'installed-files.txt'))
+  for (const name of ['resources/app/main.js', 'resources/app/own.js']) place(name)
+  expect((await install(installers.usual, {})).exitCode).toBe(0)
+  expect(readdirSync(path.join(installation, 'resources', 'app'))).toEqual(['own.js'])
 })
 
 test('a runtime is saved too where the program moves to another folder', async () => {
@@ -242,6 +251,16 @@ test('an uninstaller that cannot be replaced is never run', async () => {
   expect((await install(installers.usual, { 'replace-uninstaller': 40 })).exitCode).toBe(2)
   const { exitCode, calls } = await install(installers.agreeing, { 'replace-uninstaller': 40 })
   expect([exitCode, calls.at(-1)]).toEqual([0, 'replace-uninstaller'])
+})
+
+test('a registered version counts as deleted only when its disk is there', async () => {
+  const cannotBeReplaced = { 'replace-uninstaller': 40 }
+  const register = (UninstallString: string) =>
+    wine.writeRegistry({ [`${uninstallKey}\\${appId}`]: { UninstallString } })
+  await register(String.raw`"D:\Quorel Launcher\Uninstall.exe"`)
+  expect((await install(installers.usual, cannotBeReplaced)).exitCode).toBe(2)
+  await register(String.raw`"C:\Quorel Launcher\Uninstall.exe"`)
+  expect((await install(installers.usual, cannotBeReplaced)).exitCode).toBe(0)
 })
 
 test('keeps a copy of the model cache, and the older one when the disk refuses', async () => {
@@ -282,6 +301,19 @@ test('uninstalls once Windows no longer starts the runtime, and leaves what user
   expect(await wine.readRegistry(vtsKey)).toContain('"Path"')
 })
 
+test('removing a copy leaves the registered program alone, and Windows starts neither once both are gone', async () => {
+  await install(installers.usual, {})
+  const entry = path.join(wine.startup, 'QuorelModelRuntime.lnk')
+  cpSync(path.join(wine.desktop, `${productName}.lnk`), entry)
+  // Without the backend program, the uninstaller has to remove the autostart entry
+  rmSync(path.join(installation, 'resources', 'backend'), { recursive: true })
+  const copy = path.join(wine.drive, 'Backup', productName)
+  cpSync(installation, copy, { recursive: true })
+  const traces = async () => [existsSync(entry), (await wine.readRegistry(`${uninstallKey}\\${appId}`)) !== null]
+  expect([await wine.uninstall(copy), existsSync(copy), ...(await traces())]).toEqual([0, false, true, true])
+  expect([await wine.uninstall(installation), ...(await traces())]).toEqual([0, false, false])
+})
+
 test('a program that still runs can be uninstalled later', async () => {
   await install(installers.usual, {})
   answer({ 'runtime-unregister-autostart': '{"success": true}' })
@@ -297,7 +329,7 @@ test('a program that still runs can be uninstalled later', async () => {
   expect([existsSync(installation), await wine.readRegistry(`${uninstallKey}\\${appId}`)]).toEqual([false, null])
 })
 
-/** By action or first argument: an exit code, a printed text, or `whole`, which puts a driver in its place. */
+/** Answers by action or first argument: an exit code, a text to print, or `whole` to install a driver. */
 type Answers = Readonly<Record<string, number | string>>
 interface Driver {
   readonly library?: string
@@ -319,7 +351,7 @@ function answer(answers: Answers): void {
   writeFileSync(path.join(home, 'answers.ini'), sections.join(''))
 }
 
-/** Calls of the clean-up by action and kinds, others as they are. */
+/** Returns the logged calls: those of `cleanup.exe` by action and kinds, others with all arguments. */
 function readCalls(): string[] {
   const file = path.join(home, 'calls.txt')
   if (!existsSync(file)) return []
@@ -340,10 +372,10 @@ async function marksOfLauncher(): Promise<Record<string, unknown>> {
   )
 }
 
-/** Another program has a part of the installation open until it is told to let go. */
+/** Has a program keep a file or folder of the installation open. Returns a function that ends it. */
 async function hold(name: string): Promise<() => Promise<unknown>> {
   answer({})
-  const held = `C:\\${path.relative(wine.drive, path.join(installation, name)).replaceAll('/', '\\')}`
+  const held = wine.pathOf(path.join(installation, name))
   writeFileSync(path.join(home, 'answers.ini'), `[hold]\r\nholds=${held}\r\n`)
   writeFileSync(path.join(home, 'hold'), '')
   const program = wine.run(standIn('2.3.1.1000'), 'hold')
@@ -352,6 +384,14 @@ async function hold(name: string): Promise<() => Promise<unknown>> {
     rmSync(path.join(home, 'hold'))
     return program
   }
+}
+
+/** Creates a file, and adds it to the list of installed files. */
+function layDown(name: string): void {
+  place(name)
+  const list = path.join(installation, 'resources', 'installed-files.txt')
+  const [heading, ...names] = readFileSync(list, 'utf16le').split('\r\n')
+  writeFileSync(list, [heading, name.replaceAll('/', '\\'), ...names].join('\r\n'), 'utf16le')
 }
 
 function place(name: string): void {
@@ -374,7 +414,7 @@ const standIn = (version: string) => path.join(home, `stand-in-${version}.exe`)
 async function pack(name: string, definitions: Readonly<Record<string, string>>, driver?: 'driver'): Promise<string> {
   const root = path.join(home, name)
   await makeTinyApplication(root, products.global, standIn('2.3.1.1000'))
-  if (driver) cpSync(standIn('2.3.1.1000'), placesIn(root).packedDriverSetup)
+  if (driver) cpSync(standIn('2.3.1.1000'), pathsIn(root).packedDriverSetup)
   const workshop = { ...workshopFrom({}), root, compression: 'none' } as const
   await buildUninstaller(products.global, workshop, definitions)
   return buildInstaller(products.global, workshop, definitions)

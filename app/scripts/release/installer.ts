@@ -1,16 +1,17 @@
-import { existsSync } from 'node:fs'
 import { mkdtemp, rm, writeFile } from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
+import { statIfThere } from '../../../platform/files.ts'
 import { iconFile } from './application.ts'
 import { runTool } from './files.ts'
+import { writeFileLists } from './installed-files.ts'
 import { createInstallerNsh, scriptFolder } from './installer-template.ts'
 import type { Product } from './products.ts'
-import { installerOf, placesIn, versionOf, type Workshop } from './workshop.ts'
+import { installerOf, pathsIn, versionOf, type Workshop } from './workshop.ts'
 
 type Definitions = Readonly<Record<string, string>>
 
-/** An uninstaller can be signed only before it is packed. Gives its file. */
+/** Builds the uninstaller alone, since it must be signed before the installer is built. Returns its path. */
 export async function buildUninstaller(
   product: Product,
   workshop: Workshop,
@@ -20,13 +21,13 @@ export async function buildUninstaller(
   try {
     const outFile = path.join(folder, 'first-pass.exe')
     await compile(product, workshop, { ...definitions, BUILD_UNINSTALLER: '1', OUT_FILE: outFile })
-    return placesIn(workshop.root).uninstaller
+    return pathsIn(workshop.root).uninstaller
   } finally {
     await rm(folder, { recursive: true })
   }
 }
 
-/** Packs the application folder and the uninstaller as they stand into an installer. Gives its file. */
+/** Builds the installer from the application folder and the uninstaller. Returns its path. */
 export async function buildInstaller(
   product: Product,
   workshop: Workshop,
@@ -38,12 +39,13 @@ export async function buildInstaller(
 }
 
 async function compile(product: Product, { root, compression }: Workshop, definitions: Definitions): Promise<void> {
-  const { output, application, uninstaller, packer, packedDriverSetup } = placesIn(root)
+  const { output, application, uninstaller, packer, packedDriverSetup, fileList, earlierFileList } = pathsIn(root)
+  await writeFileLists(product, root)
   const include = path.join(output, 'installer.nsh')
   await writeFile(include, createInstallerNsh(product.edition))
   const values = {
     ...definitions,
-    ...(existsSync(packedDriverSetup) && { DRIVER_SETUP: '1' }),
+    ...((await statIfThere(packedDriverSetup)) && { DRIVER_SETUP: '1' }),
     EDITION: product.edition,
     PRODUCT_NAME: product.productName,
     APP_ID: product.appId,
@@ -52,11 +54,13 @@ async function compile(product: Product, { root, compression }: Workshop, defini
     COMPRESSION: compression,
     ICON: iconFile,
     APPLICATION: application,
+    FILE_LIST: fileList,
+    EARLIER_FILE_LIST: earlierFileList,
     INSTALLER_INCLUDE: include,
     UNINSTALLER_OUT_FILE: uninstaller,
   }
   const items = Object.entries(values).map(([name, value]) => `-D${name}=${value}`)
-  // without this locale the compiler cannot take Chinese names
+  // The compiler needs this locale for Chinese names
   const env = { ...process.env, LC_ALL: 'C.UTF-8', NSISDIR: packer }
   await runTool('makensis', ['-V2', '-INPUTCHARSET', 'UTF8', ...items, 'package.nsi'], { cwd: scriptFolder, env })
 }

@@ -12,9 +12,9 @@ import { finalize, finish, innerTargets, prepare } from './manual-signing.ts'
 import { products } from './products.ts'
 import { signFile } from './signatures.ts'
 import { packUnsignedTest } from './unsigned-test-build.ts'
-import { installerOf, placesIn, type Signing, type Workshop, workshopFrom } from './workshop.ts'
+import { installerOf, pathsIn, type Signing, type Workshop, workshopFrom } from './workshop.ts'
 
-/** A person signs with a tool of their own between our steps. */
+/** Tests releases in which a person signs the files with a separate tool between two commands. */
 vi.setConfig({ testTimeout: 60_000 })
 const home = mkdtempSync(path.join(os.tmpdir(), 'signing-'))
 const program = path.join(home, 'program.exe')
@@ -49,24 +49,24 @@ beforeEach(async () => {
   root = path.join(home, `project-${count++}`)
   workshop = { ...workshop, root }
   await makeTinyApplication(root, product, program)
-  copyFileSync(path.join(home, 'DokanSetup.exe'), placesIn(root).driverSetup)
-  copyFileSync(path.join(home, 'DokanSetup.exe'), placesIn(root).packedDriverSetup)
+  copyFileSync(path.join(home, 'DokanSetup.exe'), pathsIn(root).driverSetup)
+  copyFileSync(path.join(home, 'DokanSetup.exe'), pathsIn(root).packedDriverSetup)
   printed.length = 0
 })
 
 const installer = () => installerOf(root, product, '1.2.3')
 const sign = (file: string) => signFile(file, product.productName, person)
-const nativeModule = () => path.join(placesIn(root).application, 'node_modules', 'native.node')
+const nativeModule = () => path.join(pathsIn(root).application, 'node_modules', 'native.node')
 const signPrograms = async () => {
   for (const { file } of await innerTargets(product, root)) await sign(file)
 }
-/** The uninstaller exists only once the programs are signed. */
+/** Waits for the uninstaller, which is built after the programs were signed, and signs it. */
 async function signUninstaller(): Promise<void> {
   await vi.waitFor(() => expect(stage()).toBe('uninstaller-ready'), 20_000)
-  await sign(placesIn(root).uninstaller)
+  await sign(pathsIn(root).uninstaller)
   await vi.waitFor(() => expect(stage()).toBe('installer-ready'), 20_000)
 }
-const stage = () => JSON.parse(readFileSync(placesIn(root).signingState, 'utf8')).stage
+const stage = () => JSON.parse(readFileSync(pathsIn(root).signingState, 'utf8')).stage
 
 test('a release goes from hand to hand and ends with records that fit the signed installer', async () => {
   await expect(finish('cn', workshop)).rejects.toThrow('找不到签名阶段记录')
@@ -80,7 +80,7 @@ test('a release goes from hand to hand and ends with records that fit the signed
   await signUninstaller()
   await sign(installer())
   await finishing
-  const record = JSON.parse(readFileSync(placesIn(root).releaseRecord, 'utf8'))
+  const record = JSON.parse(readFileSync(pathsIn(root).releaseRecord, 'utf8'))
   expect(record).toMatchObject({
     edition: 'cn',
     installer: { file: path.basename(installer()), sha256: await digestOf(installer()) },
@@ -108,7 +108,7 @@ test('waits no longer than it should, and goes on later', async () => {
   await signPrograms()
   const hasty = { ...workshop, signatureWaitMinutes: 0.01 }
   await expect(finish('cn', hasty)).rejects.toThrow('等待签名超过 0.01 分钟')
-  await sign(placesIn(root).uninstaller)
+  await sign(pathsIn(root).uninstaller)
   await expect(finish('cn', hasty)).rejects.toThrow('等待签名超过 0.01 分钟')
   await expect(finalize('cn', workshop)).rejects.toThrow('最终安装包 的 Authenticode 签名无效')
   await sign(installer())
@@ -132,15 +132,15 @@ test.each<[string, () => Promise<void> | void, string]>([
     () => writeFileSync(path.join(root, 'package.json'), '{"version": "1.2.4"}'),
     '版本或国内/海外配置已经变化',
   ],
-  ['a program that was signed again', () => sign(placesIn(root).backend), '后端程序 在安装包生成后又被修改'],
+  ['a program that was signed again', () => sign(pathsIn(root).backend), '后端程序 在安装包生成后又被修改'],
   [
     'a library that is not signed',
     () => copyFileSync(program, nativeModule()),
     '组件 native.node 的 Authenticode 签名无效',
   ],
   ['a certificate of a kind that Windows refuses', () => signFile(nativeModule(), 'x', elliptic), '不是 RSA 证书'],
-  ['a driver setup with our signature', () => sign(placesIn(root).packedDriverSetup), '不要给 DokanSetup.exe 重新签名'],
-  ['a driver setup that nobody has reviewed', () => sign(placesIn(root).driverSetup), '不是经过审核的'],
+  ['a driver setup with our signature', () => sign(pathsIn(root).packedDriverSetup), '不要给 DokanSetup.exe 重新签名'],
+  ['a driver setup that nobody has reviewed', () => sign(pathsIn(root).driverSetup), '不是经过审核的'],
 ])('stops at %s', async (_, change, message) => {
   await prepare(product, workshop)
   await signPrograms()
@@ -157,11 +157,11 @@ test('a signature from before the release does not count', async () => {
 
 test('an unsigned installer for tests cannot be taken for a release', async () => {
   for (const name of ['latest.yml', 'old.exe.blockmap', '.manual-signing-state.json']) {
-    mkdirSync(placesIn(root).output, { recursive: true })
-    writeFileSync(path.join(placesIn(root).output, name), '')
+    mkdirSync(pathsIn(root).output, { recursive: true })
+    writeFileSync(path.join(pathsIn(root).output, name), '')
   }
   const packed = await packUnsignedTest(product, workshop)
-  const { output } = placesIn(root)
+  const { output } = pathsIn(root)
   const manifest = JSON.parse(readFileSync(path.join(output, 'UNSIGNED-TEST-BUILD.json'), 'utf8'))
   expect(manifest).toMatchObject({ unsigned: true, edition: 'cn', sha256: await digestOf(packed) })
   expect(path.basename(packed)).toBe('Tavrin启动器 Setup 1.2.3-UNSIGNED-TEST.exe')

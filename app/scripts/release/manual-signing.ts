@@ -16,9 +16,9 @@ import {
   type SigningTarget,
   writeSigningState,
 } from './signing-state.ts'
-import { placesIn, ReleaseFailure, type Signing, versionOf, type Workshop } from './workshop.ts'
+import { pathsIn, ReleaseFailure, type Signing, versionOf, type Workshop } from './workshop.ts'
 
-/** First step: notes what the programs are like before they are signed. */
+/** Step 1: records all programs before they are signed. */
 export async function prepare(product: Product, workshop: Workshop): Promise<SigningState> {
   const { root } = workshop
   await assertVendorDokanSetupUnchanged(workshop)
@@ -31,7 +31,7 @@ export async function prepare(product: Product, workshop: Workshop): Promise<Sig
     version: versionOf(root),
     productName: product.productName,
     preparedAt: new Date().toISOString(),
-    unpackedRoot: recordedPath(root, placesIn(root).application),
+    unpackedRoot: recordedPath(root, pathsIn(root).application),
     targets,
   }
   await writeSigningState(root, state)
@@ -39,8 +39,8 @@ export async function prepare(product: Product, workshop: Workshop): Promise<Sig
 }
 
 /**
- * Then packs the signed programs, and waits until a person has signed first the uninstaller, then the installer with it
- * inside. Can be repeated.
+ * Step 2: builds the installer from the signed programs, and waits until a person has signed first the uninstaller,
+ * then the installer. Can be repeated.
  */
 export async function finish(edition: Edition | undefined, workshop: Workshop): Promise<void> {
   let state = await readSigningState(workshop.root)
@@ -65,7 +65,7 @@ export async function finish(edition: Edition | undefined, workshop: Workshop): 
   await finalize(undefined, workshop)
 }
 
-/** The last step alone, for an installer that was signed while nobody waited. */
+/** Only the last step: checks an installer that was signed after `finish` had stopped waiting. */
 export async function finalize(edition: Edition | undefined, workshop: Workshop): Promise<void> {
   const state = await readSigningState(workshop.root)
   assertExpectedEdition(state, edition)
@@ -77,7 +77,7 @@ export async function finalize(edition: Edition | undefined, workshop: Workshop)
   await finalizeReady(state, workshop)
 }
 
-/** All steps at once, where the certificate is at hand. */
+/** Does all steps at once when a certificate is available. */
 export async function signAll(product: Product, workshop: Workshop, signing: Signing): Promise<void> {
   if (!signing.timestamp) workshop.print('⚠️ 未设置时间戳服务：签名将随证书一起过期')
   const sign = ({ file }: Pick<SigningTarget, 'file'>) =>
@@ -94,11 +94,11 @@ export async function signAll(product: Product, workshop: Workshop, signing: Sig
 type Program = Pick<SigningTarget, 'role' | 'label' | 'file'>
 
 /**
- * Everything that Windows will load, also while it installs: a new computer refuses what is unsigned. The driver's setup
- * has its vendor's signature.
+ * Returns all programs that have to be signed, including the installer's plug-ins, since new computers refuse unsigned
+ * ones. The driver setup has its vendor's signature.
  */
 export async function innerTargets({ productName }: Product, root: string): Promise<readonly Program[]> {
-  const { application, backend, driveProgram, plugins, packedDriverSetup } = placesIn(root)
+  const { application, backend, driveProgram, plugins, packedDriverSetup } = pathsIn(root)
   const programs = [
     { role: 'launcher', label: '启动器主程序', file: path.join(application, `${productName}.exe`) },
     { role: 'backend', label: '后端程序', file: backend },
@@ -149,13 +149,13 @@ async function createInstaller(state: SigningState, workshop: Workshop): Promise
     installer: { file: recordedPath(root, installer), beforeSha256, beforeSignature },
   }
   await writeSigningState(root, ready)
-  // nobody shall publish a record of an installer that is not signed yet
+  // An unsigned installer must not be published with the records of an earlier one
   await rm(`${installer}.blockmap`, { force: true })
-  await rm(placesIn(root).releaseRecord, { force: true })
+  await rm(pathsIn(root).releaseRecord, { force: true })
   return ready
 }
 
-/** The signing tool may be writing the file just then, so a failed look does not end the wait. */
+/** Waits until a file is signed. Ignores read errors, since the signing tool may be writing the file. */
 async function waitForSignature(
   step: string,
   target: Pick<SigningTarget, 'file' | 'beforeSha256'>,
@@ -193,7 +193,7 @@ async function finalizeReady(state: SigningState, workshop: Workshop): Promise<v
   await finalizeRelease({ ...state, targets }, file, signature, workshop)
 }
 
-/** A program must change by being signed, and not again after the installer was made from it. */
+/** Throws unless every program was signed, and has not changed since the installer was built from it. */
 async function verifySignedTargets(state: SigningState, workshop: Workshop): Promise<SigningTarget[]> {
   const targets: SigningTarget[] = []
   for (const target of state.targets) {

@@ -1,18 +1,17 @@
 import { execFile } from 'node:child_process'
-import { existsSync } from 'node:fs'
-import { stat } from 'node:fs/promises'
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { promisify } from 'node:util'
+import { statIfThere } from '../../../platform/files.ts'
 import { assertTrustedVendorDokanSource } from './driver-setup.ts'
-import { placesIn, sourceRoot, type Workshop } from './workshop.ts'
+import { pathsIn, sourceRoot, type Workshop } from './workshop.ts'
 
-/** Tells everything that a build would miss. Only a driver setup that nobody has reviewed ends it at once, by an error. */
+/** Prints everything that a build would miss. Throws only for a driver setup that was not reviewed. */
 export async function preBuildCheck(workshop: Workshop): Promise<boolean> {
   const { root, print } = workshop
   print('🔍 开始打包前检查...\n')
   const filesArePresent = await checkFiles(requiredFiles(), print)
-  if (existsSync(placesIn(root).driverSetup)) await assertTrustedVendorDokanSource(workshop)
+  if (await statIfThere(pathsIn(root).driverSetup)) await assertTrustedVendorDokanSource(workshop)
   print('🔑 检查更新 API 令牌...')
   const tokensAreSettings = await checkTokens(path.join(sourceRoot, 'app', 'lib', 'download.ts'), print)
   print('='.repeat(50))
@@ -45,7 +44,7 @@ function requiredFiles(): RequiredFile[] {
 export async function checkFiles(files: readonly RequiredFile[], print: Workshop['print']): Promise<boolean> {
   let areAllPresent = true
   for (const { label, file, tip } of files) {
-    const isPresent = (await stat(file).catch(() => null))?.isFile() ?? false
+    const isPresent = (await statIfThere(file))?.isFile() ?? false
     print(`${isPresent ? '✅' : '❌'} ${label}\n   路径: ${file}`)
     print(isPresent ? '   ✅ 存在' : `   ❌ 错误: ${tip}\n`)
     areAllPresent &&= isPresent
@@ -53,9 +52,9 @@ export async function checkFiles(files: readonly RequiredFile[], print: Workshop
   return areAllPresent
 }
 
-/** A token in the program would be everybody's. Looks at what the library makes of the settings, never at their values. */
+/** Makes sure that the update library contains no access tokens, which every user could read. */
 export async function checkTokens(library: string, print: Workshop['print']): Promise<boolean> {
-  if (!(await stat(library).catch(() => null))) {
+  if (!(await statIfThere(library))) {
     print(`❌ 更新下载模块缺失: ${library}`)
     return false
   }

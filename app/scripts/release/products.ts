@@ -2,10 +2,10 @@ import type { Edition } from '../build-page.ts'
 
 export interface Product {
   readonly edition: Edition
-  /** Names the program, its file, its folder, its shortcuts and its installer. */
+  /** Name of the program, its file, folder, shortcuts and installer. */
   readonly productName: string
   readonly appId: string
-  /** Where the installer leaves its marks in the user's registry. */
+  /** Registry key of the current user in which the installer stores its data. */
   readonly launcherKey: string
 }
 

@@ -9,17 +9,17 @@ import { bundleProgram } from './bundle.ts'
 
 export interface Program {
   readonly file: string
-  /** Relative to the project's folder. */
+  /** Path of the script, relative to the project's folder. */
   readonly entry: string
   readonly description: string
   readonly productName: string
   readonly version: string
   readonly edition: Edition
-  /** A program with a console would flash one up when Windows starts it. */
+  /** Programs that Windows starts must not be of the kind `console`, or a console window flashes up. */
   readonly window: 'own' | 'console'
 }
 
-/** Makes one file of Node for Windows, our script and our name. `node` has gone through `switchOn`. */
+/** Builds a program file from Node for Windows, a script, an icon and a name. Call `enableEmbeddedScript` for `node` first. */
 export async function makeProgram(program: Program, node: Uint8Array, icon: Uint8Array): Promise<void> {
   const script = await packScript(program)
   const executable = NtExecutable.from(node, { ignoreCert: true })
@@ -33,29 +33,29 @@ export async function makeProgram(program: Program, node: Uint8Array, icon: Uint
   await writeFile(program.file, Buffer.from(executable.generate()))
 }
 
-/** Node looks for a script inside itself only where this mark says so. Changes the given bytes. */
-export function switchOn(node: Buffer): void {
-  const mark = Buffer.from('NODE_SEA_FUSE_fce680ab2cc467b6e072b8b5df1996b2:0')
-  const place = node.indexOf(mark)
-  if (place < 0 || node.includes(mark, place + 1)) throw new Error('This Node cannot carry a script')
-  node[place + mark.length - 1] = 0x31
+/** Sets the flag in Node's program file that makes it run an embedded script. Changes the given bytes. */
+export function enableEmbeddedScript(node: Buffer): void {
+  const flag = Buffer.from('NODE_SEA_FUSE_fce680ab2cc467b6e072b8b5df1996b2:0')
+  const position = node.indexOf(flag)
+  if (position < 0 || node.includes(flag, position + 1)) throw new Error('This Node cannot carry a script')
+  node[position + flag.length - 1] = 0x31
 }
 
-/** The form in which Node finds a script inside itself. */
+/** Packs the script into the format that Node embeds. */
 async function packScript({ entry, version, edition }: Program): Promise<Buffer> {
   const folder = await mkdtemp(path.join(os.tmpdir(), 'launcher-program-'))
   try {
     await bundleProgram(entry, path.join(folder, 'main.cjs'), edition)
     await writeFile(path.join(folder, 'package.json'), JSON.stringify({ version }))
-    // these names stand in the program for good, in its error reports too
+    // These file names show up in the program's error reports
     const settings = {
       main: 'main.cjs',
       output: 'main.blob',
       assets: { 'package.json': 'package.json' },
       disableExperimentalSEAWarning: true,
-      // what a user sets for another program's Node must not reach this one
+      // Ignore the user's `NODE_OPTIONS`, which are meant for other programs
       execArgvExtension: 'none',
-      // Programs that guard a computer look into https. Only Windows knows the authority that they sign with.
+      // Antivirus programs decrypt https, and only Windows knows the authority that they sign with
       execArgv: ['--use-system-ca'],
     }
     await writeFile(path.join(folder, 'settings.json'), JSON.stringify(settings))
@@ -68,8 +68,8 @@ async function packScript({ entry, version, edition }: Program): Promise<Buffer>
 
 function setIcon(resources: NtExecutableResource, icon: Uint8Array): void {
   const [group] = Resource.IconGroupEntry.fromEntries(resources.entries)
-  const pictures = Data.IconFile.from(icon).icons.map(item => item.data)
-  Resource.IconGroupEntry.replaceIconsForResource(resources.entries, group?.id ?? 1, group?.lang ?? 1033, pictures)
+  const images = Data.IconFile.from(icon).icons.map(item => item.data)
+  Resource.IconGroupEntry.replaceIconsForResource(resources.entries, group?.id ?? 1, group?.lang ?? 1033, images)
 }
 
 function setVersion(resources: NtExecutableResource, { file, description, productName, version }: Program): void {

@@ -12,9 +12,9 @@ import {
   writeReleaseRecord,
   writeSigningState,
 } from './signing-state.ts'
-import { placesIn, ReleaseFailure, type Workshop } from './workshop.ts'
+import { pathsIn, ReleaseFailure, type Workshop } from './workshop.ts'
 
-/** Writes what belongs to a signed installer when it is published. */
+/** Writes the files that are published with a signed installer. */
 export async function finalizeRelease(
   state: SigningState,
   installer: string,
@@ -46,10 +46,10 @@ export async function finalizeRelease(
   print('\n=== 全部完成：安装包及更新校验文件均已匹配，可以发布 ===')
   print(`安装包：${installer}`)
   print(`blockmap：${blockMap}`)
-  print(`校验记录：${placesIn(root).releaseRecord}`)
+  print(`校验记录：${pathsIn(root).releaseRecord}`)
 }
 
-/** Confirms that a finished release still is what was recorded. */
+/** Throws when a finished release no longer matches its record. */
 export async function confirmFinalized(state: SigningState, workshop: Workshop): Promise<void> {
   const { root, print } = workshop
   const again = `请重新运行 npm run build:${state.edition}。`
@@ -61,7 +61,7 @@ export async function confirmFinalized(state: SigningState, workshop: Workshop):
     throw new ReleaseFailure(`最终安装包在完成校验后又被修改。${again}`)
   }
   await requireFile('blockmap', `${installer}.blockmap`)
-  await requireFile('校验记录', placesIn(root).releaseRecord)
+  await requireFile('校验记录', pathsIn(root).releaseRecord)
   const record = await readReleaseRecord(root)
   const { signature: _, ...recorded } = record.installer
   const isSame =

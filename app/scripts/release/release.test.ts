@@ -15,17 +15,17 @@ import path from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { writeModelFile } from '../../../simulators/models/index.ts'
 import { sampleModels } from '../../../simulators/vts/sample-models.ts'
-import { nameOfProgram } from '../../lib/update/program-name.ts'
+import { readProgramInfo } from '../../lib/update/program-name.ts'
 import type { Edition } from '../build-page.ts'
 import { installDebianPackages } from '../setup.mjs'
 import { programsIn } from './files.ts'
 import { makeAuthority } from './fixtures/certificates.ts'
 import { fitForWine, Wine } from './fixtures/wine.ts'
-import { writeAt } from './fixtures/write-at.ts'
+import { filesIn, writeAt } from './fixtures/write-at.ts'
 import { products } from './products.ts'
 import { runRelease } from './release.ts'
 import { signatureInfo } from './signatures.ts'
-import { installerOf, placesIn, type Workshop, workshopFrom } from './workshop.ts'
+import { installerOf, pathsIn, type Workshop, workshopFrom } from './workshop.ts'
 
 vi.setConfig({ testTimeout: 240_000 })
 
@@ -34,7 +34,7 @@ const version = '9.8.7'
 let workshops: Readonly<Record<Edition, Workshop>>
 const wine = new Wine({})
 
-/** Both editions, by the command that makes a release, with a certificate of the test's own. */
+/** Builds both editions with the release command, signed with a test certificate. */
 beforeAll(async () => {
   installDebianPackages(['wine', 'wine64', 'nsis', 'osslsigncode', 'p7zip-full'])
   const starting = wine.start()
@@ -66,7 +66,7 @@ test.each(['cn', 'global'] as const)(
   async edition => {
     const { root, authorities } = workshops[edition]
     const { productName } = products[edition]
-    const { application, backend, driveProgram } = placesIn(root)
+    const { application, backend, driveProgram } = pathsIn(root)
     const launcher = path.join(application, `${productName}.exe`)
     const installer = installerOf(root, products[edition], version)
     const installed = await unpack(installer)
@@ -81,11 +81,13 @@ test.each(['cn', 'global'] as const)(
       name => `${name}: Valid CN=Quorel, O=Quorel`,
     )
     expect(new Set(await Promise.all(signers))).toEqual(new Set(expected))
-    // by these names the next version is known, or refused
-    expect(await Promise.all([launcher, installer].map(nameOfProgram))).toEqual(
+    // The update checks these names
+    expect(await Promise.all([launcher, installer].map(readProgramInfo))).toEqual(
       Array(2).fill({ product: productName, version }),
     )
-    expect(readFileSync(path.join(application, 'Licenses.txt'), 'utf8')).toMatch(/^lit-html [\s\S]*^node-/m)
+    expect(readFileSync(path.join(application, 'resources', 'Licenses.txt'), 'utf8')).toMatch(
+      /^lit-html [\s\S]*^node-/m,
+    )
     const page = readFileSync(path.join(application, 'resources', 'app', 'main.js'), 'utf8')
     expect(page).toContain(`EDITION="${edition}"`)
     for (const file of [launcher, backend, driveProgram]) {
@@ -97,6 +99,8 @@ test.each(['cn', 'global'] as const)(
 )
 
 test('the installed program finds all its parts, and an update keeps what is changed in a running model', async () => {
+  // Users keep their own files in the program's folder, even in its subfolders
+  const ownFiles = ['Licenses.txt', 'models/狐/狐.json', 'resources/textures/own.png']
   const { productName, launcherKey } = products.global
   const installer = installerOf(workshops.global.root, products.global, version)
   const installation = path.join(wine.programs, productName)
@@ -104,6 +108,7 @@ test('the installed program finds all its parts, and an update keeps what is cha
   const vts = String.raw`C:\VTube Studio`
   await makeVtsFolder(vtsFolder)
   await wine.writeRegistry({ 'SOFTWARE\\Tavrin\\VTubeStudio': { Path: vts, VirtualDrive: 'Q' } })
+  for (const name of ownFiles) writeAt(path.join(installation, name), name)
   expect((await wine.run(installer, '/S')).exitCode).toBe(0)
   expect(await wine.readRegistry(launcherKey)).toMatch(/Launcher\]\s+"ExePath"=.*\s+"Version"="9\.8\.7"\s*$/)
   const uninstaller = path.join(installation, `Uninstall ${productName}.exe`)
@@ -122,26 +127,37 @@ test('the installed program finds all its parts, and an update keeps what is cha
     expect(await wine.readRegistry(String.raw`SOFTWARE\Tavrin\Vessarine`)).toContain('"Version"="9.8.7"')
   }, 60_000)
 
-  expect((await wine.run(installer, '/S')).exitCode).toBe(0)
+  // Updates also work when they are given a subfolder of the installation
+  const deeper = wine.pathOf(path.join(installation, 'deeper'))
+  expect((await wine.run(installer, '/S', ...`/D=${deeper}`.split(' '))).exitCode).toBe(0)
   await Promise.all([watchdog, launcher])
   expect(existsSync(settings)).toBe(false)
   expect(readdirSync(path.join(wine.applicationData, 'TavrinLauncher', 'encrypted_cache'))).toEqual(['Mochi.cache'])
   expect((await backend('prepare-encrypted-runtime', '--use_slow_mode')).exitCode).toBe(0)
   expect(JSON.parse(readFileSync(settings, 'utf8'))).toMatchObject({ Name: 'Renamed on air' })
 
+  expect((await backend('runtime-register-autostart')).output).toContain('"success": true')
+  const ofMovedProgram = String.raw`"C:\gone\backend.exe" runtime-autostart`
+  await wine.writeRegistry({ [runKey]: { QuorelModelRuntime: ofMovedProgram } })
   expect(await wine.uninstall(installation)).toBe(0)
-  expect(existsSync(installation)).toBe(false)
+  expect(filesIn(installation)).toEqual(ownFiles)
+  expect([readdirSync(wine.startup), await wine.readRegistry(runKey)]).toEqual([
+    [],
+    expect.not.stringContaining('gone'),
+  ])
   expect([existsSync(settings), await wine.readRegistry(launcherKey)]).toEqual([false, null])
 })
 
 test('where Windows refuses the library for its calls, the user reads why', async () => {
   const folder = path.join(wine.drive, 'refused')
-  cpSync(placesIn(workshops.global.root).application, folder, { recursive: true })
+  cpSync(pathsIn(workshops.global.root).application, folder, { recursive: true })
   writeFileSync(globSync(path.join(folder, '**', 'koffi.node'))[0] ?? '', '')
   await wine.run(path.join(folder, `${products.global.productName}.exe`))
   const [shown = ''] = globSync(path.join(wine.drive, 'users', '**', 'launcher-error.txt'))
   expect(readFileSync(shown, 'utf8')).toMatch(/^\ufeffStartup Failed[\s\S]*Windows has blocked a part of the launcher/)
 })
+
+const runKey = String.raw`Software\Microsoft\Windows\CurrentVersion\Run`
 
 function makeProject(edition: Edition): string {
   const root = path.join(home, edition)
@@ -162,7 +178,7 @@ async function makeVtsFolder(folder: string): Promise<void> {
   if (model) await writeModelFile(folder, model)
 }
 
-/** The programs and libraries that an installer or uninstaller lays down or loads, as another maker's tool finds them. */
+/** Unpacks an installer or uninstaller with 7-Zip, and returns its programs and libraries. */
 function unpack(installer: string): Promise<readonly string[]> {
   const folder = mkdtempSync(path.join(home, 'unpacked-'))
   execFileSync('7z', ['x', '-bso0', `-o${folder}`, installer])

@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { isThereSync } from '../../../platform/files.ts'
 import { errorText } from '../../../shared/results.ts'
 import { buildApplication } from './application.ts'
 import { cleanDist } from './clean-dist.ts'
@@ -7,9 +7,9 @@ import { preBuildCheck } from './pre-build-check.ts'
 import { isEdition, type Product, products } from './products.ts'
 import { fileOf } from './signing-state.ts'
 import { packUnsignedTest } from './unsigned-test-build.ts'
-import { placesIn, ReleaseFailure, type Workshop } from './workshop.ts'
+import { pathsIn, ReleaseFailure, type Workshop } from './workshop.ts'
 
-/** `build cn` and the other commands of a release. Gives the exit code. */
+/** Runs a release command, such as `build cn`. Returns the exit code. */
 export async function runRelease(
   [step = '', edition, ...rest]: readonly string[],
   workshop: Workshop,
@@ -26,8 +26,10 @@ export async function runRelease(
     else throw new ReleaseFailure(usage)
     return 0
   } catch (error) {
-    const isTold = error instanceof ReleaseFailure
-    console.error(`\n[${tool}] ${isTold ? error.message : (error instanceof Error && error.stack) || errorText(error)}`)
+    const isExpected = error instanceof ReleaseFailure
+    console.error(
+      `\n[${tool}] ${isExpected ? error.message : (error instanceof Error && error.stack) || errorText(error)}`,
+    )
     return 1
   }
 }
@@ -59,26 +61,26 @@ async function cleanAlone({ root, print }: Workshop): Promise<number> {
   }
 }
 
-/** Ends with a signed installer where the certificate is at hand, else with what a person has to sign. */
+/** Builds a signed installer if a certificate is available, otherwise the files that a person has to sign. */
 async function build(product: Product, workshop: Workshop): Promise<void> {
-  await layOut(product, workshop)
+  await buildProgram(product, workshop)
   if (workshop.signing) return signAll(product, workshop, workshop.signing)
   const { targets } = await prepare(product, workshop)
   const { print, root } = workshop
   print(`\n=== 第一步完成：请把下面 ${targets.length} 个文件拖入第三方签名工具，原地签名 ===`)
   for (const { label, file } of targets) print(`${label}: ${fileOf(root, file)}`)
-  if (existsSync(placesIn(root).packedDriverSetup)) {
+  if (isThereSync(pathsIn(root).packedDriverSetup)) {
     print('\n不要签 resources\\DokanSetup.exe；它必须保留 Dokany 供应商的原始签名。')
   }
   print(`\n签完后不要再运行其他 build 命令，直接执行：npm run build:${product.edition}-finish`)
 }
 
 async function buildForTest(product: Product, workshop: Workshop): Promise<void> {
-  await layOut(product, workshop)
+  await buildProgram(product, workshop)
   await packUnsignedTest(product, workshop)
 }
 
-async function layOut(product: Product, workshop: Workshop): Promise<void> {
+async function buildProgram(product: Product, workshop: Workshop): Promise<void> {
   if (!(await preBuildCheck(workshop))) throw new ReleaseFailure('打包前检查未通过。')
   await cleanDist(workshop.root, { log: workshop.print })
   await buildApplication(product, workshop)

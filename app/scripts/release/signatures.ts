@@ -6,10 +6,10 @@ import { errorText } from '../../../shared/results.ts'
 import { ReleaseFailure, type Signing, type Workshop } from './workshop.ts'
 
 export interface Signature {
-  /** "Valid", or what Windows would call the fault. */
+  /** "Valid", or Windows' name for the problem. */
   readonly status: string
   readonly statusMessage: string
-  /** Whom the certificate names, such as "CN=Quorel, O=Quorel Ltd"; empty for an unsigned file. */
+  /** Owner of the certificate, such as "CN=Quorel, O=Quorel Ltd"; empty for an unsigned file. */
   readonly subject: string
 }
 
@@ -22,7 +22,7 @@ export async function signFile(file: string, description: string, signing: Signi
   await rename(signed, file)
 }
 
-/** Never fails: a signature that cannot be read is none. */
+/** Reads a file's signature. Treats an unreadable one as missing, and never throws. */
 export async function signatureInfo(file: string, authorities: string): Promise<Signature> {
   const items = ['verify', '-CAfile', authorities, '-TSA-CAfile', authorities, '-in', file]
   return new Promise(resolve => {
@@ -30,7 +30,7 @@ export async function signatureInfo(file: string, authorities: string): Promise<
       const report = `${output}\n${note}`
       const subject = subjectIn(report)
       if (!error) return resolve({ status: 'Valid', statusMessage: 'Signature verified.', subject })
-      const status = typeof error.code !== 'number' ? 'Unknown' : subject === '' ? 'NotSigned' : faultIn(report)
+      const status = typeof error.code !== 'number' ? 'Unknown' : subject === '' ? 'NotSigned' : problemIn(report)
       resolve({ status, statusMessage: lastLineOf(note) || errorText(error), subject })
     })
   })
@@ -40,7 +40,7 @@ export function signatureIsValid({ status, subject }: Signature): boolean {
   return subject !== '' && status.toLowerCase() === 'valid'
 }
 
-/** A new Windows 11 runs only what is signed with RSA; for it, other keys are none. */
+/** Throws unless the file has a valid RSA signature: new versions of Windows 11 accept no other keys. */
 export async function requireSignature(label: string, file: string, workshop: Workshop): Promise<Signature> {
   const signature = await signatureInfo(file, workshop.authorities)
   if (!signatureIsValid(signature)) {
@@ -51,12 +51,15 @@ export async function requireSignature(label: string, file: string, workshop: Wo
   throw new ReleaseFailure(`${label} 的签名证书不是 RSA 证书，Windows 11 智能应用控制会拦截：${file}`)
 }
 
-function faultIn(report: string): string {
+function problemIn(report: string): string {
   const digest = (kind: string) => new RegExp(`${kind} message digest\\s*: (\\w+)`).exec(report)?.[1]
   return digest('Current') === digest('Calculated') ? 'NotTrusted' : 'HashMismatch'
 }
 
-/** From "/C=FR/O=Name, Ltd/CN=Name", where letters beyond ASCII stand as bytes, to the way in which Windows writes it. */
+/**
+ * Converts a subject such as "/C=FR/O=Name, Ltd/CN=Name" to Windows' notation. Non-ASCII characters come as escaped
+ * bytes.
+ */
 function subjectIn(report: string): string {
   const line = /Signer's certificate:[\s\S]*?Subject: *(.*)/.exec(report)?.[1]?.trim() ?? ''
   const bytes = line.replace(/\\x([0-9A-F]{2})/gi, (_, code: string) => String.fromCharCode(Number.parseInt(code, 16)))

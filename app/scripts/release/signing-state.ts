@@ -3,12 +3,12 @@ import path from 'node:path'
 import * as v from 'valibot'
 import { replaceFile } from '../../../platform/files.ts'
 import { errorText } from '../../../shared/results.ts'
-import { placesIn, ReleaseFailure } from './workshop.ts'
+import { pathsIn, ReleaseFailure } from './workshop.ts'
 
 const signature = v.object({ status: v.string(), statusMessage: v.string(), subject: v.string() })
 const edition = v.picklist(['cn', 'global'])
 
-/** One program or library of the installation that is signed by itself. */
+/** A program or library that has a signature of its own. */
 const target = v.object({
   role: v.string(),
   label: v.string(),
@@ -56,9 +56,9 @@ export type SigningTarget = v.InferOutput<typeof target>
 export type SigningState = v.InferOutput<typeof signingState>
 export type ReleaseRecord = v.InferOutput<typeof releaseRecord>
 
-/** How far a release has come; kept between the commands, since a person signs in between. */
+/** Reads how far a release has come. The state is stored, since a person signs the files between two commands. */
 export async function readSigningState(root: string): Promise<SigningState> {
-  const text = await readFile(placesIn(root).signingState, 'utf8').catch((error: NodeJS.ErrnoException) => {
+  const text = await readFile(pathsIn(root).signingState, 'utf8').catch((error: NodeJS.ErrnoException) => {
     if (error.code !== 'ENOENT') throw error
     throw new ReleaseFailure('找不到签名阶段记录。请先运行 npm run build:cn 或 npm run build:global。')
   })
@@ -66,22 +66,22 @@ export async function readSigningState(root: string): Promise<SigningState> {
 }
 
 export function writeSigningState(root: string, state: SigningState): Promise<void> {
-  return writeRecord(placesIn(root).signingState, state)
+  return writeRecord(pathsIn(root).signingState, state)
 }
 
 export async function readReleaseRecord(root: string): Promise<ReleaseRecord> {
   try {
-    return v.parse(releaseRecord, JSON.parse(await readFile(placesIn(root).releaseRecord, 'utf8')))
+    return v.parse(releaseRecord, JSON.parse(await readFile(pathsIn(root).releaseRecord, 'utf8')))
   } catch (error) {
     throw new ReleaseFailure(`校验记录无法读取：${errorText(error)}`)
   }
 }
 
 export function writeReleaseRecord(root: string, record: ReleaseRecord): Promise<void> {
-  return writeRecord(placesIn(root).releaseRecord, record)
+  return writeRecord(pathsIn(root).releaseRecord, record)
 }
 
-/** Records name files as Windows does, whatever system wrote them. */
+/** Returns a file's path relative to the project, with backslashes on every system. */
 export function recordedPath(root: string, file: string): string {
   return path.relative(root, file).replaceAll('/', '\\')
 }

@@ -1,21 +1,20 @@
-import { existsSync } from 'node:fs'
 import { readdir, rename, rm } from 'node:fs/promises'
 import path from 'node:path'
-import { replaceFile } from '../../../platform/files.ts'
+import { isThereSync, replaceFile } from '../../../platform/files.ts'
 import { digestOf, requireFile } from './files.ts'
 import { buildInstaller, buildUninstaller } from './installer.ts'
 import type { Product } from './products.ts'
-import { placesIn, ReleaseFailure, versionOf, type Workshop } from './workshop.ts'
+import { pathsIn, ReleaseFailure, versionOf, type Workshop } from './workshop.ts'
 
-/** Packs an installer for the maker's own machines, and marks it so that nobody takes it for a release. */
+/** Builds an unsigned installer for tests, with a name that says so. */
 export async function packUnsignedTest(product: Product, workshop: Workshop): Promise<string> {
   const { root, print } = workshop
-  const { output, driverSetup, packedDriverSetup } = placesIn(root)
+  const { output, driverSetup, packedDriverSetup } = pathsIn(root)
   print(`\n[unsigned-test-build] 正在生成 ${product.edition} 版未签名测试安装包……`)
   await buildUninstaller(product, workshop)
   const packed = await buildInstaller(product, workshop)
   await requireFile('测试安装包', packed)
-  if ([driverSetup, packedDriverSetup].some(existsSync)) {
+  if ([driverSetup, packedDriverSetup].some(isThereSync)) {
     await requireFile('项目 DokanSetup.exe', driverSetup)
     await requireFile('安装包内 DokanSetup.exe', packedDriverSetup)
     if ((await digestOf(driverSetup)) !== (await digestOf(packedDriverSetup))) {
@@ -42,7 +41,7 @@ export async function packUnsignedTest(product: Product, workshop: Workshop): Pr
   return installer
 }
 
-/** Whatever an updater would read must not lie beside an unsigned installer. */
+/** Deletes the files by which an updater would take the unsigned installer for a release. */
 async function removeReleaseArtifacts(output: string): Promise<void> {
   const records = ['.manual-signing-state.json', 'manual-signing-release.json']
   const names = (await readdir(output)).filter(

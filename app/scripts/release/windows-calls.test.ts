@@ -29,15 +29,15 @@ test('Windows answers what the program asks it', async () => {
     define: { 'import.meta.filename': '__filename' },
   })
   const { exitCode, output } = await wine.run(program, 'C:\\questions.cjs')
-  // a process that waited for its thread would be ended by the time limit
+  // A process that waits for its hanging thread would be killed by the timeout
   expect(exitCode).toBe(7)
   expect(JSON.parse(output)).toEqual({
-    browsers: ['chrome.exe'],
+    browsers: ['chrome.exe', expect.stringContaining('policy UserDataDir')],
     desktop: expect.stringMatching(/^C:\\users\\[^\\]+\\Desktop$/i),
     registry: [true, 'D:\\直播\\VTS', true, null, true],
     processes: [false, '路径 x', true, true],
     drives: ['C:\\模型 x', null],
-    names: [null, null, null, null, null, null],
+    names: [null, null, null, null, null, null, true, false, 'free while somebody is connected'],
     secrets: 'session 秘密',
     opening: true,
     proxies: [

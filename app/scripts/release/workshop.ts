@@ -1,36 +1,36 @@
 import { readFileSync } from 'node:fs'
 import path from 'node:path'
-import { driveProgramPlace } from '../../../backend/runtime/program.ts'
+import { driveProgramPath } from '../../../backend/runtime/program.ts'
 import { isRecord, textOf } from '../../../shared/records.ts'
 import type { Product } from './products.ts'
 
-/** Where a release is made, and with what. */
+/** Settings for building a release. */
 export interface Workshop {
   /** The project's folder: `package.json`, `dist` for the results, and the vendor's driver setup where one is needed. */
   readonly root: string
-  /** `none` makes installers for tests in seconds, eight times as large. */
+  /** `none` builds installers for tests in seconds; they are eight times as large. */
   readonly compression: 'smallest' | 'none'
-  /** Without one, a person signs with a tool of their own. */
+  /** Null when a person signs the files with a separate tool. */
   readonly signing: Signing | null
-  /** PEM file with the authorities whose signatures count. */
+  /** PEM file with the accepted certificate authorities. */
   readonly authorities: string
-  /** SHA-256 of the reviewed driver setup, in lower-case hexadecimal. Nobody asks for it where there is no setup. */
+  /** SHA-256 of the reviewed driver setup, in lower-case hexadecimal. Only used if there is a driver setup. */
   readonly driverSetupDigest: string
   readonly signatureWaitMinutes: number
-  /** Last changes to the bytes of Node for Windows before it carries our programs. */
+  /** Changes the bytes of Node for Windows before programs are made from it. */
   prepareNode(node: Buffer): void
   print(line: string): void
 }
 
 export interface Signing {
-  /** PEM file with the certificate and those that vouch for it. */
+  /** PEM file with the certificate and its authorities. */
   readonly certificate: string
   readonly key: string
-  /** Address of a timestamp service; without it a signature ends with its certificate. */
+  /** URL of a timestamp service. If it is empty, signatures expire with the certificate. */
   readonly timestamp: string
 }
 
-/** An outcome that whoever runs the command can do something about; other errors are faults of the tools. */
+/** An error that the person who makes the release can fix. All other errors come from the tools. */
 export class ReleaseFailure extends Error {}
 
 export function workshopFrom(environment: NodeJS.ProcessEnv): Workshop {
@@ -50,19 +50,22 @@ export function workshopFrom(environment: NodeJS.ProcessEnv): Workshop {
 
 export const sourceRoot = path.join(import.meta.dirname, '..', '..', '..')
 
-export function placesIn(root: string) {
+export function pathsIn(root: string) {
   const output = path.join(root, 'dist')
   const application = path.join(output, 'win-unpacked')
   return {
     output,
     application,
-    /** NSIS as it packs this release, with the plug-ins that get into the installer. */
+    /** NSIS with the signed plug-ins of this release. */
     packer: path.join(output, 'nsis'),
     plugins: path.join(output, 'nsis', 'Plugins', 'amd64-unicode'),
     uninstaller: path.join(output, 'nsis', 'uninstaller.exe'),
     backend: path.join(application, 'resources', 'backend', 'backend.exe'),
-    driveProgram: path.join(application, 'resources', driveProgramPlace),
+    driveProgram: path.join(application, 'resources', driveProgramPath),
     packedDriverSetup: path.join(application, 'resources', 'DokanSetup.exe'),
+    /** Lists the files of this release. `earlierFileList` has those of versions that installed no list. */
+    fileList: path.join(application, 'resources', 'installed-files.txt'),
+    earlierFileList: path.join(output, 'nsis', 'earlier-files.txt'),
     driverSetup: path.join(root, 'DokanSetup.exe'),
     signingState: path.join(output, '.manual-signing-state.json'),
     releaseRecord: path.join(output, 'manual-signing-release.json'),
@@ -70,7 +73,7 @@ export function placesIn(root: string) {
 }
 
 export function installerOf(root: string, { productName }: Product, version: string): string {
-  return path.join(placesIn(root).output, `${productName} Setup ${version}.exe`)
+  return path.join(pathsIn(root).output, `${productName} Setup ${version}.exe`)
 }
 
 export function versionOf(root: string): string {

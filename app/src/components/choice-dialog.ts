@@ -2,18 +2,15 @@ import { html, nothing, type TemplateResult } from 'lit-html'
 import { type Modal, type ModalOptions, showModal } from './modal.ts'
 
 export interface ChoiceDialog<Answer> {
-  /** The drawing that tells from afar which message this is; a file of the assets. */
+  /** File name of an illustration in `assets`. */
   readonly art: string
   readonly look?: 'is-warning' | 'is-error'
-  /** Stands above the message, such as what went well before. */
+  /** Shown above the illustration, such as what succeeded before the failure. */
   readonly head?: TemplateResult
   readonly title: string
-  /** The first paragraph says the title again and takes its place. */
-  readonly isTitleRepeated?: boolean
   readonly paragraphs: readonly (string | TemplateResult)[]
-  /** From left to right. */
   readonly choices: readonly Choice<Answer>[]
-  /** What Enter stands for while no button has the focus. */
+  /** The answer for the Enter key while no button has the focus. */
   readonly enter?: Answer
 }
 
@@ -23,7 +20,7 @@ export interface Choice<Answer> {
   readonly look: 'btn-primary' | 'btn-danger' | 'btn-outline' | 'btn-ghost' | 'dialog-close' | ''
 }
 
-/** Asks with a drawing. Undefined when the user backs out. */
+/** Shows a dialog with an illustration and several answers. Undefined when the user cancels. */
 export function showChoices<Answer>(
   describe: (dialog: Modal<Answer>) => ChoiceDialog<Answer>,
   closedBy: ModalOptions<Answer>['closedBy'] = 'any',
@@ -32,16 +29,16 @@ export function showChoices<Answer>(
 }
 
 function choiceBox<Answer>(dialog: Modal<Answer>, box: ChoiceDialog<Answer>): TemplateResult {
-  const press = (event: KeyboardEvent) => {
+  const confirmByEnter = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || box.enter === undefined || event.target instanceof HTMLButtonElement) return
     event.preventDefault()
     dialog.close(box.enter)
   }
   return html`
-    <div class="dialog ${box.look ?? ''}" tabindex="-1" @keydown=${press}>
+    <div class="dialog ${box.look ?? ''}" tabindex="-1" @keydown=${confirmByEnter}>
       ${box.head ?? nothing}
       <img class="dialog-art" src="assets/${box.art}" alt="" />
-      <h2 class="dialog-title ${box.isTitleRepeated ? 'visually-hidden' : ''}">${box.title}</h2>
+      <h2 class="dialog-title">${box.title}</h2>
       <div class="dialog-content">
         ${box.paragraphs.map(paragraph => html`<p class="dialog-message">${paragraph}</p>`)}
       </div>
@@ -50,7 +47,7 @@ function choiceBox<Answer>(dialog: Modal<Answer>, box: ChoiceDialog<Answer>): Te
   `
 }
 
-/** The cross in the corner keeps its name for the keyboard. */
+/** The close button in the corner shows only a cross; its text is the tooltip and the accessible name. */
 function choiceButton<Answer>(dialog: Modal<Answer>, { answer, text, look }: Choice<Answer>): TemplateResult {
   const isCross = look === 'dialog-close'
   return html`

@@ -3,11 +3,11 @@ import { html, type TemplateResult } from 'lit-html'
 export interface DialogBox {
   readonly title: string
   readonly content: TemplateResult
-  /** From left to right; the most likely one last. */
+  /** From left to right, with the default button last. */
   readonly buttons: TemplateResult
 }
 
-/** What a modal of the pages shows. */
+/** The content of a modal: title, content and a row of buttons. */
 export function dialogBox({ title, content, buttons }: DialogBox): TemplateResult {
   return html`
     <div class="dialog" tabindex="-1">

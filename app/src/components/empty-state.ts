@@ -5,13 +5,13 @@ export interface EmptyState {
   readonly message: string
   readonly title?: string
   readonly icon?: string
-  /** Something failed, as opposed to nothing being there. */
+  /** True when loading has failed, false when the list is just empty. */
   readonly isError?: boolean
-  /** What to do about it, such as a button. */
+  /** A button that fixes the problem or adds the first entry. */
   readonly action?: TemplateResult
 }
 
-/** Fills an area that has nothing to show. */
+/** Message for an area without content. */
 export function emptyState(state: EmptyState): TemplateResult {
   return html`
     <div class="empty-state ${state.isError ? 'is-error' : ''}">

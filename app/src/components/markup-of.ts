@@ -1,13 +1,13 @@
 import { render, type TemplateResult } from 'lit-html'
 
-/** A template as text, for callers who put markup together themselves. Its listeners do not come along. */
+/** Returns a template as an HTML string. Event listeners are lost. */
 export function markupOf(template: TemplateResult): string {
-  const place = document.createElement('div')
-  render(template, place)
-  // Templates leave marks behind for their next drawing
-  const marks = document.createTreeWalker(place, NodeFilter.SHOW_COMMENT)
-  const found: Node[] = []
-  while (marks.nextNode()) found.push(marks.currentNode)
-  for (const mark of found) mark.parentNode?.removeChild(mark)
-  return place.innerHTML.trim()
+  const container = document.createElement('div')
+  render(template, container)
+  // lit-html leaves comment nodes in the markup
+  const comments = document.createTreeWalker(container, NodeFilter.SHOW_COMMENT)
+  const commentNodes: Node[] = []
+  while (comments.nextNode()) commentNodes.push(comments.currentNode)
+  for (const comment of commentNodes) comment.parentNode?.removeChild(comment)
+  return container.innerHTML.trim()
 }

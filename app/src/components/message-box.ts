@@ -5,16 +5,16 @@ import { dialogBox } from './dialog-box.ts'
 import { showModal } from './modal.ts'
 
 export interface MessageBox {
-  /** The first paragraph is the title. */
+  /** Paragraphs are separated by blank lines. The first one is the title. */
   readonly text: string
   readonly confirmText?: string
-  /** Without it there is nothing to choose. */
+  /** Without this text the box has no cancel button. */
   readonly cancelText?: string
 }
 
 /**
- * Asks above everything else, also above an open dialog. The browser's own boxes would stop the page, and with it
- * whatever runs on air. True when the user agrees.
+ * Asks a question above everything else, even above an open dialog. The browser's own `confirm` would stop the page,
+ * and with it the running show. True when the user agrees.
  */
 export async function showMessageBox({ text, confirmText, cancelText }: MessageBox): Promise<boolean> {
   const [title = '', ...paragraphs] = inUserLanguage(text).split('\n\n')

@@ -1,39 +1,41 @@
-/** Everything that covers the page. Only the topmost layer can be used, and the toasts. */
+/** A dialog or loading overlay that covers the page. Only the topmost layer and the toasts can be used. */
 export interface ModalLayer {
   readonly element: HTMLDialogElement
-  /** A loading overlay lies above every dialog, also above one that opens later. */
+  /** A loading overlay stays above all dialogs, even above those that open later. */
   readonly isLoading: boolean
-  /** The user has pressed Escape. */
+  /** Called when the user presses Escape. */
   escape(): void
-  /** What lay above it has gone. */
+  /** Called when this layer is the topmost one again. */
   resume(): void
 }
 
 let layers: readonly ModalLayer[] = []
 
 export function openLayer(layer: ModalLayer): void {
-  if (layers.length === 0) window.addEventListener('keydown', takeEscape, { capture: true })
+  if (layers.length === 0) window.addEventListener('keydown', closeByEscape, { capture: true })
   layers = layers.filter(({ element }) => element.isConnected)
-  const above = layer.isLoading ? [] : layers.filter(({ isLoading }) => isLoading)
-  // The browser stacks in the order of opening, and gives the focus back in the opposite one
-  for (const { element } of above.toReversed()) element.close()
-  forgetUnseenCaret()
+  const overlays = layer.isLoading ? [] : layers.filter(({ isLoading }) => isLoading)
+  // The browser stacks dialogs in the order of opening, so the overlays are closed and opened again above the new
+  // layer. Closing in reverse order returns the focus correctly
+  for (const { element } of overlays.toReversed()) element.close()
+  removeInvisibleCaret()
   document.body.append(layer.element)
   layer.element.showModal()
-  for (const { element } of above) {
+  for (const { element } of overlays) {
     element.showModal()
-    // The browser would give the focus to the first message in it, and all messages wait for their reader
+    // The browser would focus the first toast inside, and all toasts stop their countdown while one has the focus
     element.focus()
   }
-  layers = [...layers.filter(other => !above.includes(other)), layer, ...above]
-  raiseAlwaysUsable()
+  layers = [...layers.filter(other => !overlays.includes(other)), layer, ...overlays]
+  raiseUsableElement()
 }
 
 /**
- * The last click or field has left one. At each picture, the browser would go through the page for a place to show it. To
- * tell where it is, the browser lays the page out: ask before anything has changed.
+ * Removes the invisible text cursor that the last click or field has left. With it, the browser searches the whole page
+ * for the cursor's position in every frame. Call this before you change the page, since reading the selection forces a
+ * layout.
  */
-function forgetUnseenCaret(): void {
+function removeInvisibleCaret(): void {
   const selection = getSelection()
   if (selection?.isCollapsed) selection.removeAllRanges()
 }
@@ -41,8 +43,8 @@ function forgetUnseenCaret(): void {
 export function closeLayer(layer: ModalLayer): void {
   layer.element.close()
   layers = layers.filter(other => other !== layer)
-  if (layers.length === 0) window.removeEventListener('keydown', takeEscape, { capture: true })
-  raiseAlwaysUsable()
+  if (layers.length === 0) window.removeEventListener('keydown', closeByEscape, { capture: true })
+  raiseUsableElement()
   topLayer()?.resume()
 }
 
@@ -50,31 +52,34 @@ function topLayer(): ModalLayer | undefined {
   return layers.findLast(({ element }) => element.isConnected)
 }
 
-/** The element lies above everything and can be used there, whatever layer opens or closes. It must be a popover. */
+/** Keeps an element above all layers, where it can still be used. It must be a popover. */
 export function keepUsable(element: HTMLElement): void {
-  alwaysUsable = element
-  raiseAlwaysUsable()
+  usableElement = element
+  raiseUsableElement()
 }
 
-let alwaysUsable: HTMLElement | undefined
+let usableElement: HTMLElement | undefined
 
-/** A modal dialog makes all that is not inside it unusable, so the element moves into the topmost one. */
-function raiseAlwaysUsable(): void {
-  if (!alwaysUsable) return
-  const place = topLayer()?.element ?? document.body
-  if (alwaysUsable.parentElement !== place) move(alwaysUsable, place)
-  alwaysUsable.hidePopover()
-  alwaysUsable.showPopover()
+/** Moves the usable element into the topmost dialog: a modal dialog disables everything outside itself. */
+function raiseUsableElement(): void {
+  if (!usableElement) return
+  const parent = topLayer()?.element ?? document.body
+  if (usableElement.parentElement !== parent) moveInto(usableElement, parent)
+  usableElement.hidePopover()
+  usableElement.showPopover()
 }
 
-/** What has the focus in it keeps that, in browsers that can do so. */
-function move(element: HTMLElement, place: HTMLElement): void {
-  if ('moveBefore' in place && element.isConnected) place.moveBefore(element, place.firstChild)
-  else place.prepend(element)
+/** Moves an element. With `moveBefore`, where the browser has it, the focus inside the element stays. */
+function moveInto(element: HTMLElement, parent: HTMLElement): void {
+  if ('moveBefore' in parent && element.isConnected) parent.moveBefore(element, parent.firstChild)
+  else parent.prepend(element)
 }
 
-/** The browser's own handling would close several dialogs at a time when they were opened without a click. */
-function takeEscape(event: KeyboardEvent): void {
+/**
+ * Closes only the topmost layer. The browser itself would close several dialogs at once if they were opened without a
+ * click.
+ */
+function closeByEscape(event: KeyboardEvent): void {
   if (event.key !== 'Escape' || event.isComposing || document.querySelector(aboveDialogs)) return
   const top = topLayer()
   if (!top) return
@@ -83,5 +88,5 @@ function takeEscape(event: KeyboardEvent): void {
   top.escape()
 }
 
-/** What takes the Escape key first. Older browsers do not know `:open`, and only `:is` forgives that. */
+/** These handle Escape before any dialog does. `:is` ignores `:open` in older browsers, which don't know it. */
 const aboveDialogs = ':is(select:open, .toast:focus)'

@@ -2,32 +2,32 @@ import { render, type TemplateResult } from 'lit-html'
 import { closeLayer, type ModalLayer, openLayer } from './modal-layers.ts'
 
 export interface ModalOptions<Answer> {
-  /** The box, with its buttons. Drawn again by `redraw` and whenever the language changes. */
+  /** Renders the box with its buttons. Called again by `redraw` and when the language changes. */
   readonly content: (modal: Modal<Answer>) => TemplateResult
-  /** Class of the layer that covers the page. Style sheets and keyboard shortcuts go by it. */
+  /** Class of the element that covers the page. Style sheets and keyboard shortcuts depend on it. */
   readonly layer?: 'dialog-overlay' | 'modal' | 'cp-dialog-overlay' | 'loading-overlay'
-  /** More classes of that layer, or its id, where others look for them. */
+  /** More classes for the same element. */
   readonly className?: string
   readonly id?: string
-  /** What closes it without an answer, besides its own buttons: Escape and a click beside the box, one of them, or neither. */
+  /** How the user can close the modal without an answer: with Escape, with a click outside the box, both or neither. */
   readonly closedBy?: 'any' | 'escape' | 'click' | 'none'
 }
 
 const FADE_MS = 300
 
-/** Opens a dialog and gives the answer that `close` was called with, or undefined when the user backed out. */
+/** Opens a dialog. Returns what `close` was called with, or undefined when the user cancels. */
 export function showModal<Answer>(options: ModalOptions<Answer>): Promise<Answer | undefined> {
   return Modal.show(options)
 }
 
-/** A box over the page that takes all keys and clicks until it is closed. It can be opened again. */
+/** A box over the page that receives all keys and clicks until it is closed. It can be opened again. */
 export class Modal<Answer> implements ModalLayer {
   readonly element = document.createElement('dialog')
   readonly isLoading: boolean
   readonly #options: ModalOptions<Answer>
   readonly #fades: boolean
-  #open: { readonly answer: PromiseWithResolvers<Answer | undefined>; readonly life: AbortController } | undefined
-  #removal: ReturnType<typeof setTimeout> | undefined
+  #open: { readonly answer: PromiseWithResolvers<Answer | undefined>; readonly lifetime: AbortController } | undefined
+  #removalTimer: ReturnType<typeof setTimeout> | undefined
   #lastFocused: HTMLElement | undefined
 
   constructor(options: ModalOptions<Answer>) {
@@ -37,17 +37,17 @@ export class Modal<Answer> implements ModalLayer {
     this.isLoading = layer === 'loading-overlay'
     this.element.className = `${layer} ${className}`.trim()
     if (id) this.element.id = id
-    // The layers see to it
+    // `modal-layers.ts` handles Escape
     this.element.closedBy = 'none'
     this.element.addEventListener('focusin', ({ target }) => {
       this.#lastFocused = target as HTMLElement
     })
-    this.#keepKeys()
+    this.#stopKeyEvents()
     this.#closeByClickBeside()
     this.redraw()
   }
 
-  /** For one that opens once. */
+  /** Opens a modal that is used only once. `open` would render it a second time. */
   static show<Answer>(options: ModalOptions<Answer>): Promise<Answer | undefined> {
     return new Modal(options).#show()
   }
@@ -62,7 +62,9 @@ export class Modal<Answer> implements ModalLayer {
     this.#regainFocus()
   }
 
-  /** Gives the answer, or undefined when the user backs out. A box that is open already is only drawn again. */
+  /**
+   * Returns the answer, or undefined when the user cancels. If the modal is open already, it is only rendered again.
+   */
   open(): Promise<Answer | undefined> {
     this.redraw()
     return this.#show()
@@ -71,17 +73,17 @@ export class Modal<Answer> implements ModalLayer {
   #show(): Promise<Answer | undefined> {
     if (this.#open) return this.#open.answer.promise
     const answer = Promise.withResolvers<Answer | undefined>()
-    const life = new AbortController()
-    this.#open = { answer, life }
-    clearTimeout(this.#removal)
-    window.addEventListener('languageChanged', () => this.redraw(), { signal: life.signal })
+    const lifetime = new AbortController()
+    this.#open = { answer, lifetime }
+    clearTimeout(this.#removalTimer)
+    window.addEventListener('languageChanged', () => this.redraw(), { signal: lifetime.signal })
     this.element.inert = false
     openLayer(this)
     selectText()
     const { activeElement } = document
-    this.#later(10, () => this.#fades && this.element.classList.add('active'))
-    // whoever is quicker may be typing already
-    this.#later(60, () => document.activeElement === activeElement && focusFirstControl(this.element))
+    this.#whileOpen(10, () => this.#fades && this.element.classList.add('active'))
+    // The user may have started to type in another field already
+    this.#whileOpen(60, () => document.activeElement === activeElement && focusFirstControl(this.element))
     return answer.promise
   }
 
@@ -89,11 +91,11 @@ export class Modal<Answer> implements ModalLayer {
     const open = this.#open
     if (!open) return
     this.#open = undefined
-    open.life.abort()
+    open.lifetime.abort()
     closeLayer(this)
     this.element.inert = true
     this.element.classList.remove('active')
-    if (this.#fades) this.#removal = setTimeout(() => this.element.remove(), FADE_MS)
+    if (this.#fades) this.#removalTimer = setTimeout(() => this.element.remove(), FADE_MS)
     else this.element.remove()
     open.answer.resolve(answer)
   }
@@ -103,34 +105,37 @@ export class Modal<Answer> implements ModalLayer {
   }
 
   /**
-   * Gets the focus back, unless something in it has it already: the browser returns it to where it was, but a box that
-   * opened below a loading overlay never had it.
+   * Focuses the first control unless the focus is inside already. The browser restores the focus only if the box had
+   * it, which is not so for a box that opened below a loading overlay.
    */
   resume(): void {
     if (!this.element.contains(document.activeElement)) focusFirstControl(this.element)
   }
 
-  /** The browser takes it from a control that is drawn no more, and from a button that rests while its work runs. */
+  /** Restores the focus after rendering: the browser drops it when the focused control is removed or disabled. */
   #regainFocus(): void {
     if (!this.#open || document.activeElement !== document.body) return
     if (this.#lastFocused?.isConnected) this.#lastFocused.focus({ preventScroll: true })
     else focusFirstControl(this.element)
   }
 
-  #later(milliseconds: number, step: () => unknown): void {
+  #whileOpen(milliseconds: number, step: () => unknown): void {
     const open = this.#open
     setTimeout(() => this.#open === open && step(), milliseconds)
   }
 
-  /** What is pressed in a dialog must not trigger anything on the page below, where the show goes on. */
-  #keepKeys(): void {
+  /** Stops key events at the dialog. They would trigger shortcuts of the page below, where a show may be running. */
+  #stopKeyEvents(): void {
     this.element.tabIndex = -1
     for (const type of ['keydown', 'keyup', 'keypress']) {
       this.element.addEventListener(type, event => event.stopPropagation())
     }
   }
 
-  /** Selecting text may begin in the box and end beside it. */
+  /**
+   * Closes the modal on a click outside the box. The press must start there too, since text selection can begin inside
+   * and end outside.
+   */
   #closeByClickBeside(): void {
     if (!['any', 'click'].includes(this.#options.closedBy ?? 'any')) return
     let pressedBeside = false
@@ -143,19 +148,19 @@ export class Modal<Answer> implements ModalLayer {
   }
 }
 
-/** The first control that takes input, else the box, so that the keys are at hand and press nothing by themselves. */
+/** Focuses the first field, or the box itself, so that keys reach the dialog without pressing a button. */
 function focusFirstControl(element: HTMLElement): void {
   const control = element.querySelector<HTMLElement>(
     'input:enabled:not([type="checkbox"], [readonly]), textarea:enabled:not([readonly]), select:enabled',
   )
   const target = control ?? element.querySelector<HTMLElement>('[tabindex="-1"]') ?? element
-  // Whoever types already goes on
+  // Selecting the text again would disturb typing
   if (target === document.activeElement) return
   target.focus({ preventScroll: true })
   selectText()
 }
 
-/** As after a Tab, typing replaces what stands in the field. */
+/** Selects the text of the focused field, as the Tab key does. */
 function selectText(): void {
   if (document.activeElement instanceof HTMLInputElement) document.activeElement.select()
 }

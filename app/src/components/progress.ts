@@ -2,15 +2,14 @@ import { html, nothing, type TemplateResult } from 'lit-html'
 
 export interface Progress {
   readonly text: string
-  /** `waiting`: nobody knows how long it takes. */
+  /** `waiting`: the duration is unknown. */
   readonly state: 'waiting' | 'running' | 'done' | 'failed'
   readonly percent?: number
   readonly hint?: string
-  /** What can be done about it, such as a link to cancel or try again. */
+  /** A link that cancels the work or tries again. */
   readonly action?: TemplateResult
 }
 
-/** Says what happens, how far it is and how it ended. */
 export function progress({ text, state, percent = 0, hint, action }: Progress): TemplateResult {
   const value = state === 'done' ? 100 : Math.round(Math.min(100, Math.max(0, percent)))
   const known = state !== 'waiting'

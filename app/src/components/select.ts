@@ -14,7 +14,7 @@ export interface Select {
   readonly onChange?: (value: string) => void
 }
 
-/** A value that no option has leaves the choice empty. */
+/** Shows an empty choice when no option has the value. */
 export function select({ id, options, value, disabled = false, onChange }: Select): TemplateResult {
   const known = options.some(option => option.value === value)
   return html`

@@ -1,11 +1,15 @@
 import { render, type TemplateResult } from 'lit-html'
 
 /**
- * Draws a view into its place, now and whenever the language changes, until its owner ends. Call the answer when what
- * it shows has changed.
+ * Renders a view into its container now and whenever the language changes, until its owner ends. Call the returned
+ * function when the view has something new to show.
  */
-export function showView(place: HTMLElement, view: () => TemplateResult, owner: AbortSignal | 'window'): () => void {
-  const draw = () => void render(view(), place)
+export function showView(
+  container: HTMLElement,
+  view: () => TemplateResult,
+  owner: AbortSignal | 'window',
+): () => void {
+  const draw = () => void render(view(), container)
   draw()
   window.addEventListener('languageChanged', draw, owner === 'window' ? {} : { signal: owner })
   return draw

@@ -7,17 +7,16 @@ export interface Slider {
   readonly max: number
   readonly step?: number
   readonly value: number
-  /** The value as it is read out and shown, such as "190 px". */
+  /** The value for screen readers, such as "190 px". */
   readonly text?: string
-  /** Fills the track from its middle, for values around zero. */
+  /** Fills the track from the middle, for values around zero. */
   readonly fromMiddle?: boolean
-  /** While the thumb moves. */
+  /** Called while the thumb moves. */
   readonly onInput?: (value: number) => void
-  /** Once it is let go. */
+  /** Called when the thumb is released. */
   readonly onChange?: (value: number) => void
 }
 
-/** The track is filled up to the thumb. */
 export function slider({ id, min, max, step = 1, value, text, fromMiddle, onInput, onChange }: Slider): TemplateResult {
   const show = (event: Event) => {
     const input = event.currentTarget as HTMLInputElement

@@ -10,7 +10,7 @@ export interface SwitchRow {
   readonly onChange?: (checked: boolean) => void
 }
 
-/** A setting that is on or off, with its name and hint on the left and the switch on the right. */
+/** A setting with its name and hint on the left and a switch on the right. */
 export function switchRow({ id, label, hint, checked, disabled = false, onChange }: SwitchRow): TemplateResult {
   return html`
     <div class="setting-row">

@@ -1,14 +1,14 @@
 import { html, type TemplateResult } from 'lit-html'
 
 export interface Tabs {
-  /** What the tabs choose between, for those who cannot see it. */
+  /** Accessible name of the tab list. */
   readonly label: string
   readonly tabs: readonly { readonly id: string; readonly label: string }[]
   readonly current: string
   readonly onSelect: (id: string) => void
 }
 
-/** One stop for the Tab key; the arrow keys choose. */
+/** A tab list. The Tab key reaches only the selected tab, and the arrow keys change the selection. */
 export function tabs({ label, tabs, current, onSelect }: Tabs): TemplateResult {
   return html`
     <div class="tabs" role="tablist" aria-label=${label} @keydown=${chooseByKey}>

@@ -1,6 +1,6 @@
 /** Addresses of the maker's services and the seller number. The build takes them from `LAUNCHER_ADDRESSES`, as JSON. */
 export interface Addresses {
-  /** Release repositories of the two editions, first as an interface for programs, then as pages for people. */
+  /** Release repositories of the two editions: the API and the web pages of each. */
   readonly cnReleaseApi: string
   readonly cnReleasePages: string
   readonly globalReleaseApi: string
@@ -8,30 +8,30 @@ export interface Addresses {
   readonly fileServerPrimary: string
   readonly fileServerFallback: string
   readonly sellerNumber: string
-  /** The maker's web shop, and the server with its pictures, films and files. */
+  /** The maker's web shop, and the server for its images, videos and files. */
   readonly shopWebOrigin: string
   readonly shopFileOrigin: string
-  /** Page that plays a film of a video site; the film's number goes with it as `bvid`. */
+  /** Page that plays a video of a video site. `bvid` in its query names the video. */
   readonly videoPlayer: string
   /** The maker's shops on two marketplaces outside China. */
   readonly boothShop: string
   readonly etsyShop: string
-  /** Guides to the global edition; that of the Chinese one stands in the web shop. */
+  /** Guides to the global edition. The guide to the Chinese edition is in the web shop. */
   readonly englishGuide: string
   readonly japaneseGuide: string
-  /** Douyin's site for filing letters. */
+  /** Douyin's website on which streamers file their letters. */
   readonly filingOrigin: string
-  /** How to file a letter by hand, and how to use a model in Douyin's own program. */
+  /** Guides: how to file a letter by hand, and how to use a model in Douyin's own program. */
   readonly filingGuide: string
   readonly companionGuide: string
-  /** Shows where a streamer's ID stands. */
+  /** Image that shows streamers where to find their ID. */
   readonly streamerIdPicture: string
 }
 
 declare const BUILD_ADDRESSES: Partial<Addresses> | undefined
 
-/** The names that stand here lead nowhere by rule, so a build without settings never asks a stranger's server. */
-const unset: Addresses = {
+/** `.invalid` domains never resolve, so a build without settings can't contact a stranger's server. */
+const placeholders: Addresses = {
   cnReleaseApi: 'https://gitee.invalid/api/v5/repos/launcher/launcher',
   cnReleasePages: 'https://gitee.invalid/launcher/launcher',
   globalReleaseApi: 'https://github.invalid/repos/launcher/launcher',
@@ -53,11 +53,11 @@ const unset: Addresses = {
 }
 
 export const addresses: Addresses = {
-  ...unset,
+  ...placeholders,
   ...(typeof BUILD_ADDRESSES === 'undefined' ? {} : BUILD_ADDRESSES),
 }
 
-/** False for an address that this build was not given. */
+/** False for an address that is missing in this build's settings. */
 export function isSet(address: string): boolean {
   return URL.canParse(address) && !new URL(address).hostname.endsWith('.invalid')
 }

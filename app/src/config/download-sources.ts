@@ -10,7 +10,7 @@ export const DownloadSources = {
   downloadRootDir: '国内启动器资源',
   manifestFileName: 'manifest.json',
   packageFileName: `creator_${addresses.sellerNumber}_official_live_presets.zip`,
-  /** The primary server first. */
+  /** Addresses of the manifest, beginning with the primary server. */
   livePresetManifestUrls(): readonly string[] {
     const path = `${encodeURIComponent(DownloadSources.downloadRootDir)}/${DownloadSources.manifestFileName}`
     return [DownloadSources.fileServerPrimaryOrigin, DownloadSources.fileServerFallbackOrigin].map(

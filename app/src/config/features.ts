@@ -30,7 +30,7 @@ export type FeatureFlag = {
 
 declare const BUILD_EDITION: Edition | undefined
 
-/** Fixed when the program is built. */
+/** Edition for which the program was built. */
 export const EDITION: Edition = typeof BUILD_EDITION === 'undefined' ? 'global' : BUILD_EDITION
 
 export const featureConfig: Readonly<Record<Edition, EditionFeatures>> = {

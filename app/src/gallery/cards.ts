@@ -1,6 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
-import { cardsToCome } from '../components/cards-to-come.ts'
 import { icon } from '../components/icon.ts'
+import { skeletonCards } from '../components/skeleton-cards.ts'
 
 export function modelCards(): TemplateResult {
   return html`
@@ -15,7 +15,7 @@ export function modelCards(): TemplateResult {
       ${modelCard({ name: 'rig_test_04', badge: html`<span class="model-type-badge plain">VTS Model</span>` })}
       <article class="model-card model-corrupted">
         <div class="model-card-head">
-          <div class="model-icon-wrap model-icon-placeholder"><span>ERR</span></div>
+          <div class="model-icon-wrap model-icon-placeholder"><span>!</span></div>
           <div class="model-card-main">
             <div class="model-title-row">
               <span class="model-name">aurora_v2.dat</span><span class="model-type-badge danger">Corrupted</span>
@@ -24,7 +24,7 @@ export function modelCards(): TemplateResult {
           </div>
         </div>
       </article>
-      ${cardsToCome()[0]}
+      ${skeletonCards()[0]}
     </div>
   `
 }

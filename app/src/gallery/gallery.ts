@@ -16,7 +16,7 @@ import { hideLoading, showLoading } from '../utils/loading-overlay.ts'
 import { showToast, TOAST_MIN_DURATION_MS, type ToastType } from '../utils/toast.ts'
 import { modelCards, resourceCards } from './cards.ts'
 
-/** Every component in every state. Open with #light or #dark. */
+/** Shows every component in every state. Add #light or #dark to the address to choose the theme. */
 function gallery(): TemplateResult {
   return html`
     <div class="gallery-head">
@@ -116,7 +116,7 @@ function typeSamples(): TemplateResult {
 function buttons(): TemplateResult {
   return html`
     <div class="row">
-      <button class="btn btn-primary" type="button">${icon('sliders-horizontal')}Control Center</button>
+      <button class="btn btn-primary" type="button">${icon('sliders-horizontal')}Control Panel</button>
       <button class="btn" type="button">Browse</button>
       <button class="btn btn-ghost" type="button">${icon('refresh-cw')}Refresh</button>
       <button class="btn btn-live" type="button">${icon('eye-off')}Deactivate All Expressions</button>
@@ -329,7 +329,7 @@ function messages(): TemplateResult {
         ${emptyState({
           isError: true,
           title: 'VTube Studio does not answer',
-          message: 'Waiting for VTS API. This will refresh automatically once ready.',
+          message: 'Waiting for VTube Studio. This refreshes by itself once it is ready.',
           action: html`<button class="btn" type="button">${icon('refresh-cw')}Retry</button>`,
         })}
       </div>
@@ -352,7 +352,7 @@ function progressStates(): TemplateResult {
 async function askQuestion(): Promise<void> {
   const answer = await dialogManager.show({
     title: 'Reset All Models',
-    message: 'Every model goes back to the state in which it was installed.\nYour hotkeys in VTube Studio stay.',
+    message: 'Every model goes back to the state in which it was installed.\nYour shortcuts in VTube Studio stay.',
     confirmText: 'Reset',
     secondaryText: 'Restore previous state',
     secondaryValue: 'restorePrevious',

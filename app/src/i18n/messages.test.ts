@@ -8,7 +8,10 @@ const root = path.join(import.meta.dirname, '../../..')
 const onlyInChineseEdition =
   /\/(account|artwork|douyin|filing|free-models|letters|shop)\b|backend\/services|letter|auth|validators|\.test\./
 
-/** Messages that are written where they are shown or returned. Those that bring their other languages along are fine. */
+/**
+ * Finds Chinese messages where they are shown or returned. Those with an `…_en` member beside them bring their own
+ * translations.
+ */
 const messages =
   /(?:\b(?:(?:show|while)[A-Z]\w+|updateProgress|tell)\(|\b(?:message|error|reason|suggestion|busyText|busyMessage)(?:: | = ))(?:[\w.()]+ \|\| )?(['"`])((?:(?!\1)[^\n])*\p{Script=Han}(?:(?!\1)[^\n])*)\1(?![^\n]*\n?[^\n]*_en)/gu
 

@@ -5,7 +5,7 @@ import { i18n } from '../services/i18n.ts'
 
 const { tables } = await collectTexts(`${import.meta.dirname}/..`)
 
-/** For tests: shows the program's own texts in a language. */
+/** Loads the program's texts in one language, for tests. */
 export async function useTexts(language: Language): Promise<void> {
   for (const method of ['log', 'warn'] as const) vi.spyOn(console, method).mockImplementation(() => {})
   vi.stubGlobal('window', globalThis.window ?? new EventTarget())

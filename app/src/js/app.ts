@@ -16,6 +16,7 @@ import { modelsPage } from '../pages/models/models-page.ts'
 import '../pages/models/page-names.ts'
 import { globalModelOnboarding } from '../pages/onboarding/global-model-onboarding.ts'
 import { drawSettingsPage, initSettingsPage } from '../pages/settings/settings-page.ts'
+import { renewWindowsStartup } from '../pages/settings/windows-startup.ts'
 import '../pages/shop/page-names.ts'
 import { shopPage } from '../pages/shop/shop-page.ts'
 import { tutorialPage } from '../pages/tutorial/tutorial-page.ts'
@@ -31,11 +32,11 @@ import { cancelSlowMode, openLogFolder, type SlowMode, switchSlowMode } from './
 import { showStoredTheme, storeTheme } from './theme.ts'
 
 interface PageObject {
-  /** Runs on every switch to the page. */
+  /** Called on each switch to this page. */
   init(): unknown
 }
 
-/** The application shell: starts the page and switches between its parts. */
+/** The application shell: starts the launcher's page and switches between its parts. */
 export class App extends Navigation {
   currentTheme = 'light'
   readonly pages: Readonly<Record<Exclude<PageId, 'settings'>, PageObject>> = {
@@ -52,7 +53,7 @@ export class App extends Navigation {
   readonly #slowModeDialog = new SingleFlight<void>()
   readonly #started = Promise.withResolvers<void>()
 
-  /** Settles when the start sequence has ended, for whoever drives the page from outside. */
+  /** Resolves when the start sequence has ended. Tests and benchmarks wait for it. */
   get started(): Promise<void> {
     return this.#started.promise
   }
@@ -77,28 +78,26 @@ export class App extends Navigation {
     this.bindThemeChange()
     this.bindEnterControlPanel()
     this.initLauncherSidebarResize()
-    // The way to the log matters most while the models do not come
+    // Bind the hotkeys before the models load: the one that opens the log matters most when they don't
     this.bindHotkeys()
 
     void this.displayVersion()
-    void attempt('updates', checkForUpdates)
+    void runStep('updates', checkForUpdates)
     void apiService.reportPageStart()
-    void attempt('account', () => accountPage.init())
-    void attempt('live presets', () => livePresetsPage.warmupLauncherRuntime())
-    await attempt('models page', () => modelsPage.init())
+    void runStep('account', () => accountPage.init())
+    void runStep('live presets', () => livePresetsPage.warmupLauncherRuntime())
+    await runStep('models page', () => modelsPage.init())
     await this.initCurrentPage()
 
-    void attempt('unfinished import', () => offerUnfinishedImport(controlPanelPage))
-    void attempt('settings', () => this.#pushSettings())
-    if (configService.isRuntimeAutostartEnabled()) {
-      void attempt('Windows startup', () => globalModelOnboarding.setRuntimeAutostart(true))
-    }
+    void runStep('unfinished import', () => offerUnfinishedImport(controlPanelPage))
+    void runStep('settings', () => this.#pushSettings())
+    void renewWindowsStartup()
     if (features.isGlobal()) setTimeout(() => this.#offerRuntimeAutostart(), 900)
     this.initBackendLogListener()
     this.#started.resolve()
   }
 
-  /** Ends when the new page's init has ended. */
+  /** Switches to another page. Resolves when the `init` of that page has ended. */
   async switchPage(pageId: PageId): Promise<void> {
     const groupOpened = this._expandNavGroupForPage(pageId)
     const isNew = pageId !== this.currentPage
@@ -128,7 +127,7 @@ export class App extends Navigation {
     }
   }
 
-  /** The button is drawn by the models page. */
+  /** Listens on the whole models page, which draws the button. */
   bindEnterControlPanel(): void {
     pageContainer('models').addEventListener('click', event => {
       if ((event.target as Element).closest('#btn-enter-cp')) void this.enterControlPanel()
@@ -141,17 +140,17 @@ export class App extends Navigation {
 
   bindThemeChange(): void {
     const buttons = document.querySelectorAll<HTMLElement>('[data-theme-choice]')
-    const mark = () => {
+    const showPressed = () => {
       for (const button of buttons) button.ariaPressed = String(button.dataset.themeChoice === this.currentTheme)
     }
-    mark()
+    showPressed()
     for (const button of buttons) {
       button.addEventListener('click', () => {
         const theme = button.dataset.themeChoice
         if (!theme || theme === this.currentTheme) return
         storeTheme(theme)
         this.initTheme()
-        mark()
+        showPressed()
       })
     }
   }
@@ -175,7 +174,7 @@ export class App extends Navigation {
   bindHotkeys(): void {
     if (this.#hotkeysBound) return
     this.#hotkeysBound = true
-    const follow = (event: KeyboardEvent) => {
+    const handleKey = (event: KeyboardEvent) => {
       if (!event.ctrlKey || !event.shiftKey || event.repeat) return
       if (event.key === 'D') void openLogFolder()
       const key = event.altKey ? event.key.toLowerCase() : ''
@@ -184,8 +183,8 @@ export class App extends Navigation {
       if (key === 's') void this.showSlowModeDialog()
       else cancelSlowMode()
     }
-    // Before an open dialog keeps the key to itself
-    document.addEventListener('keydown', follow, { capture: true })
+    // Capture the keys before an open dialog can stop their events
+    document.addEventListener('keydown', handleKey, { capture: true })
   }
 
   showSlowModeDialog(): Promise<void> {
@@ -234,8 +233,8 @@ export class App extends Navigation {
   }
 }
 
-/** A step that fails must not keep the others from starting. */
-async function attempt(step: string, run: () => unknown): Promise<void> {
+/** Runs one step of the start. A step that fails is logged, and the others still run. */
+async function runStep(step: string, run: () => unknown): Promise<void> {
   try {
     await run()
   } catch (error) {

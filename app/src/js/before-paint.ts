@@ -1,10 +1,10 @@
-import { keepBrowserZoomAway } from './browser-zoom.ts'
-import { keepSelectionInFields } from './select-all.ts'
+import { disableBrowserZoom } from './browser-zoom.ts'
+import { limitSelectAll } from './select-all.ts'
 import { showStoredSidebarWidth } from './sidebar-width.ts'
 import { showStoredTheme } from './theme.ts'
 
-// Runs before anything is drawn, so that neither the theme nor the sidebar's width changes before the user's eyes
+// Runs before the first paint, so that the user doesn't see the theme or the sidebar's width change
 showStoredTheme()
 showStoredSidebarWidth()
-keepBrowserZoomAway()
-keepSelectionInFields()
+disableBrowserZoom()
+limitSelectAll()

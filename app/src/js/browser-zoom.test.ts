@@ -1,15 +1,15 @@
 import { expect, test, vi } from 'vitest'
-import { keepBrowserZoomAway } from './browser-zoom.ts'
+import { disableBrowserZoom } from './browser-zoom.ts'
 
 vi.stubGlobal('window', new EventTarget())
 
-/** Whether the browser is kept from doing what it does with this. */
+/** True when the page prevents the browser's own reaction to this event. */
 function isRefused(type: string, members: { readonly key?: string; readonly ctrlKey?: boolean }): boolean {
   return !window.dispatchEvent(Object.assign(new Event(type, { cancelable: true }), members))
 }
 
 test('the browser does not zoom, but scrolls, types and undoes an earlier zoom', () => {
-  keepBrowserZoomAway()
+  disableBrowserZoom()
   isRefused('keydown', { key: 'Control', ctrlKey: true })
   expect(['+', '=', '-', '0', 'c'].map(key => isRefused('keydown', { key, ctrlKey: true }))).toEqual([
     true,

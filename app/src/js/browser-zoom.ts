@@ -1,8 +1,8 @@
 /**
- * The browser's zoom shows a bubble over the buttons of the page, and a slip with the wheel would change the launcher for
- * good. Ctrl and 0 still undo an earlier one.
+ * Prevents the browser's zoom with Ctrl and the mouse wheel, + or -: its bubble covers buttons, and a slip would stay
+ * for good. Ctrl+0 still resets an earlier zoom.
  */
-export function keepBrowserZoomAway(): void {
+export function disableBrowserZoom(): void {
   let wheel = new AbortController()
   const release = () => wheel.abort()
   window.addEventListener(
@@ -12,7 +12,7 @@ export function keepBrowserZoomAway(): void {
       if (event.key !== 'Control' || event.repeat) return
       release()
       wheel = new AbortController()
-      // Only for so long: scrolling has to wait for a listener that may prevent it
+      // Listen only while Ctrl is pressed: a listener that may prevent scrolling slows it down
       window.addEventListener('wheel', refuseZoom, { passive: false, signal: wheel.signal })
     },
     { capture: true },

@@ -4,15 +4,15 @@ import { bindNavDrag } from '../components/sidebar/nav-drag.ts'
 import { bindNavKeys } from '../components/sidebar/nav-keys.ts'
 import {
   type DropPosition,
-  isFoldedAway,
+  isInCollapsedGroup,
   type NavLayout as Layout,
   type NavLayoutEntry,
   navEntryDomId,
+  nearestVisibleId,
   normalizeNavLayout,
-  placeInstead,
   visibleNavEntries,
   withEntryMoved,
-  withGroupOpened,
+  withGroupExpanded,
   withoutSeparator,
   withSeparatorToggled,
 } from '../components/sidebar/nav-layout.ts'
@@ -22,7 +22,7 @@ import { configService } from '../services/config-service.ts'
 import { i18n } from '../services/i18n.ts'
 import { readStored, writeStored } from '../services/stored-json.ts'
 import { pageContainer } from './page-containers.ts'
-import { navDefinitions, navPlaces, type PageDefinition, type PageId } from './page-definitions.ts'
+import { navDefaults, navDefinitions, type PageDefinition, type PageId } from './page-definitions.ts'
 import { bindSidebarResize } from './sidebar-width.ts'
 
 export const LAUNCHER_NAV_LAYOUT_KEY = 'vessarine_nav_layout_v1'
@@ -30,7 +30,7 @@ export const LAUNCHER_NAV_LAYOUT_KEY = 'vessarine_nav_layout_v1'
 type NavLayout = Layout<PageId>
 type Definitions = ReadonlyMap<PageId, PageDefinition>
 
-/** The sidebar: its stored layout, its drawing, its clicks and drags. */
+/** The sidebar. Stores its layout, renders it, and handles clicks and drags. */
 export abstract class Navigation {
   readonly navDefinitions = navDefinitions
   currentPage: PageId = 'models'
@@ -52,12 +52,12 @@ export abstract class Navigation {
 
   _renderNavEntry(entry: NavLayoutEntry<PageId>, definitions: Definitions): TemplateResult {
     if (entry.type === 'separator') return navSeparator(entry, this.#separatorLook)
-    const { icon: emoji, picture, label, i18n: key } = definitions.get(entry.id) as PageDefinition
+    const { icon: emoji, lucideIcon, label, i18n: key } = definitions.get(entry.id) as PageDefinition
     const text = key ? this.#text(key, label) : label
     return html`
       <button class="nav-item" type="button" draggable="true" title=${text}
         data-page=${entry.id} data-cp-nav-entry-id=${navEntryDomId(entry)}>
-        ${icon(picture, emoji)}
+        ${icon(lucideIcon, emoji)}
         <span class="nav-label">${text}</span>
       </button>
       ${entry.id === 'live-presets' ? this._renderControlPanelNavEntry() : nothing}
@@ -66,11 +66,11 @@ export abstract class Navigation {
 
   _renderControlPanelNavEntry(): TemplateResult | typeof nothing {
     if (!features.getConfig('showControlPanelNav')) return nothing
-    const title = 'Open the VTS control center. Same action as the button in Models.'
+    const title = 'Opens the control panel for VTube Studio, as the button in Models does.'
     return html`
       <button class="nav-item" type="button" data-control-panel title=${this.#text('nav.controlPanelTitle', title)}>
         <span class="icon" aria-hidden="true">🎛️</span>
-        <span class="nav-label">${this.#text('nav.controlPanel', 'Control Center')}</span>
+        <span class="nav-label">${this.#text('nav.controlPanel', 'Control Panel')}</span>
       </button>
     `
   }
@@ -84,7 +84,7 @@ export abstract class Navigation {
     }
   }
 
-  /** The sidebar is drawn once before the texts are there. */
+  /** Uses `fallback` until the texts are loaded: the sidebar is rendered once before that. */
   #text(key: string, fallback: string): string {
     return this.textsLoaded ? i18n.t(key, fallback) : fallback
   }
@@ -103,13 +103,13 @@ export abstract class Navigation {
     const list = this.#list
     if (!list || this.#navigationBound) return
     this.#navigationBound = true
-    list.addEventListener('click', event => this.#followClick(event.target as HTMLElement))
+    list.addEventListener('click', event => this.#handleClick(event.target as HTMLElement))
     const move = (moved: string, target: string, position: DropPosition) => this._moveNavEntry(moved, target, position)
     bindNavDrag(list, move)
     bindNavKeys(list, move)
   }
 
-  #followClick(target: HTMLElement): void {
+  #handleClick(target: HTMLElement): void {
     const separatorId = target.closest<HTMLElement>('[data-separator-id]')?.dataset.separatorId
     const pageId = target.closest<HTMLElement>('[data-page]')?.dataset.page
     if (separatorId !== undefined && target.closest('.nav-separator-delete')) this._deleteNavSeparator(separatorId)
@@ -118,7 +118,7 @@ export abstract class Navigation {
     else if (pageId !== undefined) void this.switchPage(pageId as PageId)
   }
 
-  /** Names an entry for drag and drop. */
+  /** Returns the id that drag and drop uses for an entry. */
   _navEntryDomId(entry: NavLayoutEntry): string {
     return navEntryDomId(entry)
   }
@@ -132,7 +132,7 @@ export abstract class Navigation {
   }
 
   _normalizeNavLayout(raw: unknown): NavLayout {
-    return normalizeNavLayout(raw, navPlaces)
+    return normalizeNavLayout(raw, navDefaults)
   }
 
   _defaultNavLayout(): NavLayout {
@@ -151,16 +151,16 @@ export abstract class Navigation {
   }
 
   _isPageHiddenByNavLayout(pageId: PageId, layout = this._getNavLayout()): boolean {
-    return isFoldedAway(layout, pageId)
+    return isInCollapsedGroup(layout, pageId)
   }
 
   _fallbackVisiblePageId(layout: NavLayout, separatorId: string): PageId {
-    return placeInstead(layout, separatorId, id => this._isNavPageVisible(id)) ?? 'models'
+    return nearestVisibleId(layout, separatorId, id => this._isNavPageVisible(id)) ?? 'models'
   }
 
-  /** True when the page's group was folded away. */
+  /** Unfolds the page's group in the sidebar. True when the group was folded. */
   _expandNavGroupForPage(pageId: PageId): boolean {
-    const opened = withGroupOpened(this._getNavLayout(), pageId)
+    const opened = withGroupExpanded(this._getNavLayout(), pageId)
     if (opened) this._saveNavLayout(opened)
     return opened !== null
   }

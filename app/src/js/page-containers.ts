@@ -1,6 +1,6 @@
 import { navDefinitions, type PageId } from './page-definitions.ts'
 
-/** The place of a page in the window. The places of all pages are made when the first one is asked for. */
+/** Returns a page's container in the window. The first call creates the containers of all pages. */
 export function pageContainer(id: PageId): HTMLElement {
   return (document.getElementById(`page-${id}`) ?? createContainers().get(id)) as HTMLElement
 }

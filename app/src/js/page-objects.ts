@@ -12,5 +12,8 @@ interface PageObjects {
   readonly modelsPage: ModelsPage
 }
 
-/** For modules that these objects are made of, and which therefore cannot import them: found at the moment of use. */
+/**
+ * Objects that some modules need but can't import, because the objects are made from these modules. They are looked up
+ * when they are used.
+ */
 export const pageObjects = globalThis as unknown as PageObjects

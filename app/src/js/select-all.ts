@@ -1,5 +1,8 @@
-/** Ctrl and A would paint the whole window blue. In a field it still selects the text there, and the mouse what it draws over. */
-export function keepSelectionInFields(): void {
+/**
+ * Prevents Ctrl+A from selecting the whole window. Inside a field it still selects the field's text, and the mouse can
+ * select any text.
+ */
+export function limitSelectAll(): void {
   document.addEventListener('selectstart', event => {
     if (event.target === document.body || event.target === document.documentElement) event.preventDefault()
   })

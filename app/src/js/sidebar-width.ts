@@ -6,10 +6,9 @@ export const LAUNCHER_SIDEBAR_WIDTH_KEY = 'vessarine_sidebar_width_v1'
 const DEFAULT_WIDTH = 220
 const MIN_WIDTH = 170
 const MAX_WIDTH = 420
-/** What the page beside the sidebar keeps. */
+/** Minimum width of the page beside the sidebar. */
 const PAGE_WIDTH = 420
 
-/** The handle beside the sidebar. */
 export function bindSidebarResize(): void {
   const sidebar = document.querySelector<HTMLElement>('.app-shell > .sidebar')
   const handle = document.querySelector<HTMLElement>('.resize-handle')
@@ -24,14 +23,14 @@ export function bindSidebarResize(): void {
   }
   show(readWidth())
   bindResizeHandle(handle, {
-    usualWidth: DEFAULT_WIDTH,
+    defaultWidth: DEFAULT_WIDTH,
     width: () => sidebar.offsetWidth,
     show,
     save: () => writeStored(LAUNCHER_SIDEBAR_WIDTH_KEY, sidebar.offsetWidth),
   })
 }
 
-/** Before the first paint the window may not have its size yet, so nothing holds the width in bounds. */
+/** Doesn't limit the width: before the first paint the window may not have its size yet. */
 export function showStoredSidebarWidth(): void {
   showWidth(readWidth())
 }

@@ -12,7 +12,6 @@ export interface SlowMode {
   readonly active_models: readonly unknown[]
 }
 
-/** Shows the folder of the debug log. */
 export async function openLogFolder(): Promise<void> {
   try {
     const log = await apiService.getLogPath()
@@ -25,7 +24,7 @@ export async function openLogFolder(): Promise<void> {
   }
 }
 
-/** Switches slow mode on, or off again when the user agrees. It takes effect at the next launch of a model. */
+/** Turns slow mode on, or off after asking the user. It takes effect at the next model launch. */
 export async function switchSlowMode(status: SlowMode): Promise<void> {
   if (!status.enabled) {
     keepLocally(SLOW_MODE_KEY, 'true')

@@ -2,7 +2,7 @@ import { readStored, writeStored } from '../services/stored-json.ts'
 
 const THEME_KEY = 'vessarine_theme'
 
-/** Gives the page the theme that the user chose last, and says which. */
+/** Applies the user's theme and returns its name. */
 export function showStoredTheme(): string {
   const theme = String(readStored(THEME_KEY) ?? 'light')
   document.documentElement.dataset.theme = theme

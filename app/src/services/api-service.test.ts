@@ -1,9 +1,9 @@
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { afterEach, describe, expect, test, vi } from 'vitest'
 import type { LauncherBridge } from '../../bridge/table.ts'
 import { features } from '../config/features.ts'
 import { ApiService } from './api-service.ts'
 
-/** A service whose every operation gives the answer, or fails with it when it is an error. */
+/** Returns a fake service whose operations all return `answer`, or reject with it if it is an error. */
 function serviceAnswering(answer: unknown) {
   const calls: unknown[][] = []
   const operation =
@@ -20,11 +20,6 @@ function serviceAnswering(answer: unknown) {
   const launcher = Object.fromEntries(names.map(name => [name, operation(name)]))
   return { service: new ApiService(launcher as unknown as LauncherBridge), calls }
 }
-
-beforeEach(() => {
-  vi.spyOn(console, 'warn').mockImplementation(() => {})
-  vi.spyOn(console, 'error').mockImplementation(() => {})
-})
 
 afterEach(() => vi.restoreAllMocks())
 
@@ -195,6 +190,18 @@ describe('letters', () => {
     [new Error(''), { success: false, images: [], code: 'IPC_ERROR', message: '下载失败' }],
   ])('downloaded images %#', async (answer, expected) => {
     expect(await serviceAnswering(answer).service.downloadAuthImagesResult('A1', 'Akari')).toMatchObject(expected)
+  })
+
+  test.each([
+    [[{ filename: 'a.png' }], [{ filename: 'a.png' }]],
+    [{ success: true, images: [{ filename: 'a.png' }] }, [{ filename: 'a.png' }]],
+    [{ success: false, code: 'WAITING', images: [] }, null],
+  ])('the images alone %#', async (answer, expected) => {
+    expect(await serviceAnswering(answer).service.downloadAuthImages('A1', 'Akari')).toEqual(expected)
+  })
+
+  test('the images alone: a failed call goes on to the caller', async () => {
+    await expect(serviceAnswering(new Error('gone')).service.downloadAuthImages('A1', 'Akari')).rejects.toThrow('gone')
   })
 
   test('a failed history is an empty one with the reason', async () => {

@@ -8,11 +8,12 @@ import { installLettersApi } from './letters-api.ts'
 import { installLivePresetsApi } from './live-presets-api.ts'
 import { installModelsApi } from './models-api.ts'
 import { installTableApi } from './table-api.ts'
-import { learnTexts } from './user-language.ts'
+import { rememberTranslations } from './user-language.ts'
 
 /**
- * The pages' one way to the main process: an operation for each request of the table, and for each event. A call that
- * fails is an answer with `success: false`. What rejects instead is named in `table-api.ts`, or says so itself.
+ * The pages' only access to the main process: one method for each request and event in `app/bridge`. A failed call
+ * returns an answer with `success: false`. Methods that reject instead are listed in `table-api.ts`, or say so
+ * themselves.
  */
 export class ApiService {
   readonly launcher: LauncherBridge
@@ -21,9 +22,9 @@ export class ApiService {
     this.launcher = launcher
   }
 
-  /** What came over the bridge, in an envelope. */
+  /** Wraps an answer in the common form with `success`, `code`, `message` and `data`. */
   _toUnified<Reply>(raw: Reply): UnifiedResponse<Reply> {
-    // What an envelope of the main process holds is what the table promises
+    // If an answer already has this form, its `data` is what the request's row in `app/bridge` promises
     if (isUnifiedResponse(raw)) return raw as UnifiedResponse<Reply>
     if (!isRecord(raw) || !('success' in raw)) return { success: true, code: 'OK', message: 'ok', data: raw }
     const success = Boolean(raw.success)
@@ -36,20 +37,23 @@ export class ApiService {
     }
   }
 
-  /** The answer as the table has it. A failing call rejects. */
+  /** Returns the answer as the request's row in `app/bridge` describes it. Rejects when the call fails. */
   _request<Asked extends RequestName>(name: Asked, ...args: ArgumentsFor<Asked>): Promise<AnswerTo<Asked>> {
     return this.#request(name, args)
   }
 
-  /** A failing call rejects. From outside the arguments may come as one list. */
+  /**
+   * Sends a request to the main process and rejects when it fails. Callers outside this code may pass all arguments as
+   * one list.
+   */
   _invoke<Asked extends RequestName>(method: Asked, ...args: ArgumentsFor<Asked>) {
     const [first] = args
     return this.#requestUnified(method, args.length === 1 && Array.isArray(first) ? first : args)
   }
 
   /**
-   * Gives the answer's members at the top. Never rejects: a failed call gives the members of `fallback` and the code
-   * `IPC_ERROR`. What is no list is the one argument.
+   * Returns the answer with the members of `data` at the top level. Never rejects: a failed call returns the members of
+   * `fallback` and the code `IPC_ERROR`. `args` is the list of arguments, or a single argument that is no list.
    */
   async _invokeData<Asked extends RequestName>(
     method: Asked,
@@ -66,7 +70,7 @@ export class ApiService {
     }
   }
 
-  /** Tells the main process the edition, so that it brings the runtime's watchdog back for the right one. */
+  /** Adds the edition, so that the main process restarts the runtime's watchdog for the right one. */
   _withRuntimeWatchdogContext<Payload extends object>(payload: Payload) {
     return Object.assign({}, isRecord(payload) ? payload : null, { global_edition: features.isGlobal() })
   }
@@ -83,7 +87,7 @@ export class ApiService {
   async #request<Asked extends RequestName>(name: Asked, args: readonly unknown[]): Promise<AnswerTo<Asked>> {
     const operation = this.launcher[name] as (...args: readonly unknown[]) => AnswerTo<Asked>
     const answer = await operation(...args)
-    learnTexts(answer)
+    rememberTranslations(answer)
     showWarningOf(answer)
     return answer
   }

@@ -3,7 +3,7 @@ import { payloadOf } from '../../../shared/results.ts'
 import { showWarning } from '../utils/toast.ts'
 import { i18n } from './i18n.ts'
 
-/** What the backend has found out by the way, such as a damaged file that it has restored. */
+/** Shows the warning that an answer can carry, such as about a damaged file that was restored. */
 export function showWarningOf(answer: unknown): void {
   const warning = textOf(payloadOf(answer)[memberByLanguage[i18n.getLanguage()]])
   if (warning) showWarning(warning)

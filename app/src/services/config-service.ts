@@ -10,16 +10,16 @@ import { StoredRecord } from './stored-record.ts'
 /** The user's settings. Members that this version does not know stay in the record. */
 export interface LauncherSettings extends UnknownRecord {
   vtsPath: string | null
-  /** Null: the edition's language. */
+  /** Language that the user has chosen. Null for the edition's default. */
   language: string | null
-  /** Newest first. */
+  /** Names of the models that were used last, newest first. */
   lastUsedModels: string[]
   hideTutorial: boolean
   hideGlobalShop: boolean
-  /** Absent: as the edition does. */
+  /** True when VTube Studio is started by Steam. Undefined for the edition's default. */
   useSteamLaunch?: boolean
   stopModelOnLauncherExit: boolean
-  /** Earlier name of the same setting, always equal to it. */
+  /** Earlier name of `stopModelOnLauncherExit`, always equal to it. */
   closeVtsOnExit: boolean
   plainTextureFiles: boolean
   virtualDrive: string
@@ -32,7 +32,7 @@ export interface LauncherSettings extends UnknownRecord {
   userInfo: UserInfo
   characters: Record<string, UnknownRecord>
   purchasedProducts?: Record<string, PurchaseRecord>
-  /** Seconds; stored for the settings page, the launch has its own times. */
+  /** Seconds to wait for VTube Studio. Only the settings page uses it; the launch has its own times. */
   vtsLoadWaitTime: number
   modelLoadRetries: number
   modelLoadRetryInterval: number
@@ -48,7 +48,7 @@ export interface UserInfo extends UnknownRecord {
 }
 
 export interface PurchaseRecord extends UnknownRecord {
-  /** ISO 8601 */
+  /** Date and time of the purchase in ISO 8601. */
   purchasedAt: string
 }
 
@@ -79,26 +79,32 @@ function defaults(virtualDrive = driveInUse()): LauncherSettings {
   }
 }
 
-/** The main process also knows the letter that an earlier launcher has left in the registry alone. */
+/**
+ * Returns the drive letter that the main process uses. It also knows a letter that an earlier launcher left only in the
+ * registry.
+ */
 function driveInUse(): string {
   return normalizeVirtualDrive(globalThis.launcher?.readVirtualDriveSync())
 }
 
-/** What earlier versions have stored is brought up to date. */
+/** Completes settings that an earlier version has stored. */
 function completeSettings({ keepVtsModelLoadedOnExit: _, ...stored }: UnknownRecord): LauncherSettings {
-  const stopModelOnLauncherExit = asMeant(stored.stopModelOnLauncherExit, false) === true
+  const stopModelOnLauncherExit = withDefaultType(stored.stopModelOnLauncherExit, false) === true
   const virtualDrive = driveLetter(String(stored.virtualDrive ?? '')) ?? driveInUse()
   const current = { virtualDrive, stopModelOnLauncherExit, closeVtsOnExit: stopModelOnLauncherExit }
-  const usual = defaults(virtualDrive)
-  const members = Object.entries(stored).map(([name, value]) => [name, asMeant(value, usual[name])])
-  return { ...usual, ...Object.fromEntries(members), ...current }
+  const defaultValue = defaults(virtualDrive)
+  const members = Object.entries(stored).map(([name, value]) => [name, withDefaultType(value, defaultValue[name])])
+  return { ...defaultValue, ...Object.fromEntries(members), ...current }
 }
 
-/** Who edits the file by hand may write a switch or a number as text: "false" would count as on. */
-function asMeant(value: unknown, usual: unknown): unknown {
-  if (typeof value !== 'string' || !['boolean', 'number'].includes(typeof usual)) return value
-  const meant = storedValue(value)
-  return typeof meant === typeof usual ? meant : usual
+/**
+ * Converts switches and numbers that were stored as text, as happens when the file is edited by hand: "false" would
+ * count as on.
+ */
+function withDefaultType(value: unknown, defaultValue: unknown): unknown {
+  if (typeof value !== 'string' || !['boolean', 'number'].includes(typeof defaultValue)) return value
+  const converted = storedValue(value)
+  return typeof converted === typeof defaultValue ? converted : defaultValue
 }
 
 function openSettings(): StoredRecord<LauncherSettings> {
@@ -115,7 +121,9 @@ function openSettings(): StoredRecord<LauncherSettings> {
   return stored
 }
 
-/** The page's only way to the user's settings. Each setter has sent its change when it returns. */
+/**
+ * The page's only access to the user's settings. Each setter has sent its change to the main process when it returns.
+ */
 export class ConfigService {
   #stored = openSettings()
 
@@ -127,12 +135,12 @@ export class ConfigService {
     this.#stored = openSettings()
   }
 
-  /** True when the settings are on disk. */
+  /** Saves all settings. True when they are on disk. */
   save(): Promise<boolean> {
     return this.#stored.save()
   }
 
-  /** The settings file's own record; null when there is none or it cannot be read. */
+  /** Reads the settings from the settings file. Null when there are none or the file can't be read. */
   readSharedConfig(): UnknownRecord | null {
     try {
       const shared = readStoredRecord(settingsKey)
@@ -143,7 +151,7 @@ export class ConfigService {
     }
   }
 
-  /** The settings file and the page's copy are only ever written together. */
+  /** The same as `save`: the settings file and the page's copy are only written together. */
   writeSharedConfig(): Promise<boolean> {
     return this.save()
   }
@@ -152,7 +160,7 @@ export class ConfigService {
     return this.config.vtsPath
   }
 
-  /** An empty text clears the folder. The window hears `vtsFolderChanged`. */
+  /** An empty text clears the folder. Dispatches `vtsFolderChanged` on the window. */
   setVtsPath(path: string | null): void {
     this.#change({ vtsPath: path })
     globalThis.dispatchEvent?.(new Event('vtsFolderChanged'))
@@ -199,7 +207,7 @@ export class ConfigService {
     this.#change({ stopModelOnLauncherExit: stop === true, closeVtsOnExit: stop === true })
   }
 
-  /** Earlier name of the same setting. */
+  /** Earlier name of `shouldStopModelOnLauncherExit`. */
   shouldCloseVtsOnExit(): boolean {
     return this.shouldStopModelOnLauncherExit()
   }
@@ -216,12 +224,12 @@ export class ConfigService {
     this.#change({ plainTextureFiles: enabled !== false })
   }
 
-  /** One capital letter without colon. */
+  /** Returns the drive's letter as a capital without a colon. */
   getVirtualDrive(): string {
     return this.config.virtualDrive
   }
 
-  /** False when the text names no drive; nothing is stored then. */
+  /** Sets the drive letter. False when the text names no drive; the setting then stays as it is. */
   setVirtualDrive(letter: string): boolean {
     const drive = driveLetter(String(letter ?? ''))
     if (drive) this.#change({ virtualDrive: drive })

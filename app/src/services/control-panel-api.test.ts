@@ -25,6 +25,7 @@ test('methods that shape what they send', async () => {
   const cases: [Promise<unknown>, unknown[]][] = [
     [service.cpTriggerHotkey('h1'), ['h1']],
     [service.cpActivatePPPreset('Warm'), ['Warm']],
+    [service._cp('cpGetHotkeys'), []],
     [service.cpUpdateHotkeyTriggers('h1', keys), [{ hotkey_id: 'h1', triggers_json: JSON.stringify(keys) }]],
     [service.cpUpdateMultipleHotkeyTriggers(), [{ updates_json: '{}' }]],
     [service.cpModelStyleLayerSync(), [{ layer: 'preset', snapshot: {} }]],
@@ -52,7 +53,6 @@ test.each<[string, Record<string, unknown>, object, boolean]>([
 })
 
 test('a failed call still gives the members that callers read', async () => {
-  vi.spyOn(console, 'warn').mockImplementation(() => {})
   const service = serviceWith(() => Promise.reject(new Error('gone')))
   expect(await service.cpGetItems()).toMatchObject({ code: 'IPC_ERROR', error: 'gone', items: [] })
   expect(await service.cpPrepareItemScene()).toMatchObject({

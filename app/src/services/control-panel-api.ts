@@ -14,10 +14,15 @@ import type { ArgumentsFor } from '../../bridge/table.ts'
 import type { ApiService } from './api-service.ts'
 import { cpStateStore } from './cp-state-store.ts'
 
-/** The operations whose arguments differ from those of the request. */
+/** Operations whose arguments differ from those of their requests. */
 const operations = {
-  _cp<Asked extends keyof ControlPanelRequests>(this: ApiService, name: Asked, args: ArgumentsFor<Asked>) {
-    return this._invokeData(name, args, controlPanelRequests[name].fallback)
+  /** Sends a request of the control panel. Without `args`, it is sent without arguments. */
+  _cp<Asked extends keyof ControlPanelRequests>(this: ApiService, name: Asked, args?: ArgumentsFor<Asked>) {
+    return this._invokeData(
+      name,
+      args ?? ([] as readonly never[] as ArgumentsFor<Asked>),
+      controlPanelRequests[name].fallback,
+    )
   },
 
   _cpObject<Asked extends keyof ControlPanelRequests>(this: ApiService, name: Asked, given: ArgumentsFor<Asked>[0]) {
@@ -40,7 +45,7 @@ const operations = {
     return this._cpObject('cpModelStyleLayerSync', { layer, snapshot })
   },
 
-  /** VTube Studio's own files stay out of shared bundles unless the user or the caller wants them in. */
+  /** Leaves out files that come with VTube Studio, unless the user or the caller wants them in the bundle. */
   cpExportShare(this: ApiService, share: ShareExport = {}) {
     const skipped = share.skip_builtin_assets ?? skipsBuiltinAssets()
     return this._cpObject('cpExportShare', { ...share, skip_builtin_assets: skipped })
@@ -99,7 +104,7 @@ declare module './api-service.ts' {
   interface ApiService extends ControlPanelOperations {}
 }
 
-/** The control panel's part of the one service that all pages share. */
+/** Adds the control panel's operations to the service that all pages share. */
 export function installControlPanelApi(service: ApiService): void {
   Object.assign(service, operations)
 }

@@ -18,18 +18,18 @@ import { plainCopy, StoredRecord } from './stored-record.ts'
 export { CP_STATE_KEY }
 
 /**
- * Keeps the control panel's record. The accessors give its live members; a change counts from the setter on. Setters may
- * be called at every step of a slider: what is sent is only what differs.
+ * Keeps the control panel's record. Getters return its live members; call the setter to save a change. Setters may be
+ * called at every step of a slider, since only differences are sent.
  */
 export class CPStateStore {
   readonly storageKey: string
   readonly #stored: StoredRecord<ControlPanelState>
-  #waiting: Map<string, () => void> | null = null
+  #delayedStores: Map<string, () => void> | null = null
 
   constructor(storageKey = CP_STATE_KEY) {
     this.storageKey = storageKey
-    // Before the record's own last words
-    globalThis.addEventListener?.('beforeunload', () => this.#storeWaiting())
+    // Registered before the record's own listener, so that the record's last save includes the delayed changes
+    globalThis.addEventListener?.('beforeunload', () => this.#runDelayedStores())
     this.#stored = new StoredRecord({
       key: storageKey,
       blank: blankState,
@@ -85,12 +85,12 @@ export class CPStateStore {
     return this.state.workflows
   }
 
-  /** Megabytes: the record has the owner's own object and no copy of it. */
+  /** Keeps the workflows' object itself, not a copy, since it can have megabytes. */
   setWorkflowState(workflows: WorkflowsState | null): void {
     this.#store('workflows', () => this.savePatch({ workflows: workflows || blankWorkflows() }))
   }
 
-  /** A stored null or false counts as a value. */
+  /** A stored null or false counts as a value, so `fallback` isn't used. */
   getUi(key: string, fallback: unknown = null): unknown {
     return Object.hasOwn(this.state.ui, key) ? this.state.ui[key] : fallback
   }
@@ -100,7 +100,7 @@ export class CPStateStore {
     void this.#stored.save('ui')
   }
 
-  /** Stores the given members; the others stay as they were last stored. */
+  /** Stores the given members. The others stay as they were last stored. */
   savePatch(patch: Partial<ControlPanelState>): void {
     const { tabs, folders, ui } = this.state
     const given = { ...patch, tabs: patch.tabs || tabs, folders: patch.folders || folders, ui: patch.ui || ui }
@@ -108,33 +108,36 @@ export class CPStateStore {
     void this.#stored.save(...Object.keys(patch))
   }
 
-  /** For work that hands in the same again and again, a little longer each time: only the last is stored, when it ends. */
+  /** Delays saving until `work` ends. Use it when many setter calls would store a growing record again and again. */
   async together<Result>(work: () => Promise<Result>): Promise<Result> {
-    this.#waiting ??= new Map()
+    this.#delayedStores ??= new Map()
     try {
       return await work()
     } finally {
-      this.#storeWaiting()
+      this.#runDelayedStores()
     }
   }
 
-  #storeWaiting(): void {
-    const waiting = this.#waiting
-    this.#waiting = null
-    for (const store of waiting?.values() ?? []) store()
+  #runDelayedStores(): void {
+    const delayed = this.#delayedStores
+    this.#delayedStores = null
+    for (const store of delayed?.values() ?? []) store()
   }
 
   #store(name: string, store: () => void): void {
-    if (this.#waiting) this.#waiting.set(name, store)
+    if (this.#delayedStores) this.#delayedStores.set(name, store)
     else store()
   }
 
-  /** Stores the whole record as it stands. True when it is on disk. */
+  /** Stores the whole record. True when it is on disk. */
   save(): Promise<boolean> {
     return this.#stored.save()
   }
 
-  /** The earlier keys go only when what they held is stored. */
+  /**
+   * Moves data from the keys of earlier versions into the record. These keys are deleted only after the record is
+   * stored.
+   */
   async #adoptEarlierState(): Promise<void> {
     const { adopted, keys } = adoptEarlierState(this.state, this.#stored.isNew)
     if (adopted && !(await this.save())) return
@@ -142,7 +145,7 @@ export class CPStateStore {
   }
 }
 
-/** What cannot be stored stays as it is. */
+/** Copies a value that can be written as JSON. Returns any other value itself. */
 function copyOf<Value>(value: Value): Value {
   try {
     return plainCopy(value)

@@ -3,29 +3,29 @@ import { panelStateKey } from '../../../shared/stored-keys.ts'
 
 export const CP_STATE_KEY = panelStateKey
 
-/** What the control panel remembers between runs. Each member has one owner, which alone knows what is in it. */
+/** What the control panel stores between runs. Each member has one owner, and only the owner knows its content. */
 export interface ControlPanelState extends UnknownRecord {
   schema: string
-  /** By tab. */
+  /** Records of the tabs, by tab id. */
   tabs: Record<string, TabUserRecord>
-  /** By folder store. */
+  /** Card folders, by name of the folder store, such as `items`. */
   folders: UnknownRecord
   cameras: CamerasState
   workflows: WorkflowsState
   engine: unknown
-  /** By view. */
+  /** Settings of the control panel's views, by key. */
   ui: UnknownRecord
 }
 
 export interface TabUserRecord {
-  /** By card. */
+  /** What the user has attached to the cards, by card id. */
   items: Record<string, ItemMeta>
   folders: UnknownRecord[]
-  /** The user's order of the cards; may name cards that are gone. */
+  /** Card ids in the user's order. Some cards may no longer exist. */
   sortOrder: string[]
 }
 
-/** What the user attached to one card. */
+/** What the user has attached to one card, such as a name of their own. */
 export interface ItemMeta extends UnknownRecord {
   alias?: string
   favorite?: boolean
@@ -63,7 +63,9 @@ export function blankWorkflows(): WorkflowsState {
   return { scripts: [], activeScriptId: null, order: [], folders: [] }
 }
 
-/** A new record with every member in place; unknown members stay, and one of a wrong kind counts as missing. */
+/**
+ * Returns a new record with all members. Unknown members stay, and a member of a wrong type is replaced by its default.
+ */
 export function normalizedState(value: unknown): ControlPanelState {
   const blank = blankState()
   const given = isRecord(value) ? (value as Partial<ControlPanelState>) : {}
@@ -80,12 +82,15 @@ export function normalizedState(value: unknown): ControlPanelState {
   }
 }
 
-/** What was stored, perhaps by hand or by another program. Cards and folders are looked up by texts. */
+/**
+ * Reads a stored record, which may have been edited by hand or by another program. Ids become strings, since cards and
+ * folders are looked up by strings.
+ */
 export function readState(stored: UnknownRecord): ControlPanelState {
   const state = normalizedState(stored)
   for (const tab of Object.values(state.tabs)) if (tab?.sortOrder) tab.sortOrder = textsOf(tab.sortOrder)
   for (const store of Object.values(state.folders)) {
-    // Expressions have folders for each model
+    // the tab for expressions has separate folders for each model
     for (const bucket of [store, ...Object.values(recordOf(recordOf(store).models))]) useTextIds(recordOf(bucket))
   }
   return state
@@ -103,7 +108,7 @@ function textsOf(list: unknown): string[] {
   return Array.isArray(list) ? list.map(String) : []
 }
 
-/** The tab's own record, made and completed where something is missing. */
+/** Returns the tab's record, and adds whatever it lacks. */
 export function tabOf(state: ControlPanelState, tabId: string): TabUserRecord {
   const tab: Partial<TabUserRecord> = state.tabs[tabId] ?? {}
   if (!isRecord(tab.items)) tab.items = {}

@@ -1,4 +1,4 @@
-import { isRecord, type UnknownRecord } from '../../../shared/records.ts'
+import { isRecord, type UnknownRecord, valuesIn } from '../../../shared/records.ts'
 import { storedText } from '../../../shared/stored-text.ts'
 import { type ControlPanelState, tabOf } from './cp-state.ts'
 import { settingsAtStart } from './settings-file.ts'
@@ -14,9 +14,9 @@ const folderKeys = {
 const viewKeys = ['cp_workflow_active_module_v2', 'cp_workflow_view_mode_v2', 'cp_sidebar_collapsed']
 
 /**
- * Moves what earlier versions kept under keys of their own into the record. Gives the keys that may go once the record
- * is stored; a key whose text is damaged stays. For a new record the settings file has them, too, if they come from the
- * browser of an earlier launcher.
+ * Moves data that earlier versions kept under keys of their own into the record. Returns the keys to delete once the
+ * record is stored; a key with damaged text is kept. For a new record, the settings file is searched too: it has the
+ * keys if they come from the browser of an earlier launcher.
  */
 export function adoptEarlierState(
   state: ControlPanelState,
@@ -26,7 +26,7 @@ export function adoptEarlierState(
   let adopted = false
   const textOf = (key: string) => localText(key) ?? (isNew ? textInFile(key) : null)
 
-  const take = (key: string, adopt: (value: UnknownRecord) => void): void => {
+  const adoptKey = (key: string, adopt: (value: UnknownRecord) => void): void => {
     const value = parsed(textOf(key))
     if (value === undefined) return
     keys.push(key)
@@ -35,11 +35,11 @@ export function adoptEarlierState(
     adopted = true
   }
 
-  take('cp_userdata', ({ tabs }) => {
+  adoptKey('cp_userdata', ({ tabs }) => {
     if (isRecord(tabs)) state.tabs = { ...(tabs as ControlPanelState['tabs']), ...state.tabs }
   })
-  take('cp_hotkey_aliases', aliases => adoptAliases(state, 'expressions', aliases))
-  take('cp_pp_aliases', aliases => adoptAliases(state, 'postfx', aliases))
+  adoptKey('cp_hotkey_aliases', aliases => adoptAliases(state, 'expressions', aliases))
+  adoptKey('cp_pp_aliases', aliases => adoptAliases(state, 'postfx', aliases))
 
   for (const [key, store] of Object.entries(folderKeys)) {
     if (state.folders[key] && !state.folders[store]) {
@@ -47,29 +47,29 @@ export function adoptEarlierState(
       delete state.folders[key]
       adopted = true
     }
-    take(key, folders => {
+    adoptKey(key, folders => {
       state.folders[store] = folders
     })
   }
 
-  // The newer key comes last and wins.
+  // The cameras under the newer key come last and win.
   for (const key of ['cp_cameras_v4', 'cp_cameras_v5']) {
-    take(key, ({ cameras, globalBodyType }) => {
-      state.cameras = { cameras: listOf(cameras), globalBodyType: globalBodyType ?? null }
+    adoptKey(key, ({ cameras, globalBodyType }) => {
+      state.cameras = { cameras: valuesIn(cameras), globalBodyType: globalBodyType ?? null }
     })
   }
-  take('cp_workflow_scripts_v1', ({ scripts, order, folders, activeScriptId }) => {
+  adoptKey('cp_workflow_scripts_v1', ({ scripts, order, folders, activeScriptId }) => {
     state.workflows = {
-      scripts: listOf(scripts),
+      scripts: valuesIn(scripts),
       activeScriptId: (activeScriptId as string) || null,
-      order: listOf(order),
-      folders: listOf(folders),
+      order: valuesIn(order),
+      folders: valuesIn(folders),
     }
   })
-  take('vts_engine_v1', engine => {
+  adoptKey('vts_engine_v1', engine => {
     state.engine = engine
   })
-  take('cp_workflow_ui_state_v2', view => {
+  adoptKey('cp_workflow_ui_state_v2', view => {
     state.ui.workflow = { ...(isRecord(state.ui.workflow) ? state.ui.workflow : {}), ...view }
   })
 
@@ -80,7 +80,7 @@ export function adoptEarlierState(
     keys.push(key)
     adopted = true
   }
-  take('cp_settings', settings => {
+  adoptKey('cp_settings', settings => {
     state.ui.cp_settings = settings
   })
   return { adopted, keys }
@@ -94,10 +94,6 @@ function adoptAliases(state: ControlPanelState, tabId: string, aliases: UnknownR
   }
 }
 
-function listOf(value: unknown): unknown[] {
-  return Array.isArray(value) ? value : []
-}
-
 function localText(key: string): string | null {
   return globalThis.localStorage?.getItem(key) ?? null
 }
@@ -106,7 +102,7 @@ function textInFile(key: string): string | null {
   return settingsAtStart.has(key) ? storedText(settingsAtStart.get(key)) : null
 }
 
-/** Undefined for nothing and for damaged text. */
+/** Parses JSON text. Undefined when it is missing or damaged. */
 function parsed(text: string | null): unknown {
   try {
     return text === null ? undefined : JSON.parse(text)

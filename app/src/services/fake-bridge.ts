@@ -1,12 +1,12 @@
 /**
- * The main process as the page sees it, for tests. Load it with `vi.hoisted`, before the services look for it. Each
- * answer is a value, or a list of them for successive calls; the last one stays.
+ * Stands in for the main process in tests. Load it with `vi.hoisted`, before the services look for `launcher`. Each
+ * answer is a value, or a list of values for successive calls, the last of which is repeated.
  */
 export const bridge = {
   answers: {} as Record<string, unknown>,
-  /** What was asked, with its arguments. */
+  /** Requests that the page has sent, with their arguments. */
   calls: [] as (readonly unknown[])[],
-  /** What was asked and what the user was told, in one row. */
+  /** Requests of the page and messages to the user, in order. */
   journal: [] as string[],
 
   reset(answers: Record<string, unknown> = {}): void {

@@ -2,19 +2,19 @@ import { onTestFinished, vi } from 'vitest'
 import { type Change, withChanges } from '../../../shared/record-changes.ts'
 import type { UnknownRecord } from '../../../shared/records.ts'
 
-/** The settings file and local storage as the page sees them, for tests. */
+/** Stands in for the settings file and local storage in tests. */
 export interface FakeStorage {
   file: UnknownRecord
   local: Record<string, string>
-  /** Another program holds the file, and it cannot be read. */
+  /** Another program locks the settings file, so it can't be read. */
   fileLocked: boolean
   diskFull: boolean
   localFull: boolean
-  /** The main process goes by it when the settings name none. */
+  /** Drive letter that the main process uses when the settings have none. */
   drive: string
 }
 
-/** Lasts until the test ends. What the services say about damaged or locked records stays off the console. */
+/** Lasts until the test ends. Warnings about damaged or locked records are kept off the console. */
 export function useFakeStorage(content: Partial<FakeStorage> = {}): FakeStorage {
   for (const method of ['warn', 'error'] as const) vi.spyOn(console, method).mockImplementation(() => {})
   onTestFinished(() => {

@@ -2,7 +2,10 @@ import type { LauncherBridge } from '../../bridge/table.ts'
 import type { Language } from '../config/features.ts'
 
 declare global {
-  /** The page's only way out. All else is imported, though journeys and the browser console find it by name, too. */
+  /**
+   * The page's only access to the main process. Everything else is imported, although tests and the browser console
+   * also find it by name.
+   */
   var launcher: LauncherBridge
 
   interface WindowEventMap {

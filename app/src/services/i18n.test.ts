@@ -13,7 +13,7 @@ const files: Record<string, unknown> = {
 let storage: FakeStorage
 let events: string[]
 
-/** The texts of a page that starts in this edition, with this language in the user's settings. */
+/** Starts the page's texts in this edition, with this language in the user's settings. */
 async function start(edition: Edition, language: string | null = null) {
   storage = useFakeStorage({ file: { vessarine_config: { language } } })
   vi.stubGlobal('BUILD_EDITION', edition)
@@ -24,7 +24,6 @@ async function start(edition: Edition, language: string | null = null) {
 }
 
 beforeEach(() => {
-  for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockImplementation(() => {})
   vi.stubGlobal('fetch', async (file: string) =>
     file in files ? Response.json(files[file]) : new Response('', { status: 404 }),
   )
@@ -36,7 +35,6 @@ beforeEach(() => {
 
 afterEach(() => {
   vi.unstubAllGlobals()
-  vi.restoreAllMocks()
 })
 
 test.each<[Edition, string | null, string]>([
@@ -68,11 +66,12 @@ describe('looking a text up', () => {
   })
 
   test('a missing key is reported, a group is not', async () => {
+    const warn = vi.spyOn(console, 'warn')
     const i18n = await start('global')
     i18n.t('app')
-    expect(console.warn).not.toHaveBeenCalled()
+    expect(warn).not.toHaveBeenCalled()
     i18n.t('app.missing')
-    expect(console.warn).toHaveBeenCalledWith('[i18n] Missing translation:', 'app.missing')
+    expect(warn).toHaveBeenCalledWith('[i18n] Missing translation:', 'app.missing')
   })
 })
 

@@ -7,11 +7,11 @@ export type TextParameters = Readonly<Record<string, string | number>>
 
 const langNames: Readonly<Record<Language, string>> = { 'zh-CN': '简体中文', 'en-US': 'English', 'ja-JP': '日本語' }
 
-/** Tables that were read, by language. */
+/** Loaded text tables, by language. */
 const tables = new Map<Language, UnknownRecord>()
-/** The texts are empty until their file has been read. */
+/** The current language. `texts` is empty until its file has been read. */
 let current: { readonly language: Language; readonly texts: UnknownRecord } = { language: 'zh-CN', texts: {} }
-/** The file of one language may take longer than that of the next one. */
+/** Ignores the file of an earlier choice if it arrives after that of a later one. */
 const choices = new Generation()
 
 export const i18n = {
@@ -24,7 +24,10 @@ export const i18n = {
     console.log('[i18n] Initialized with language:', language)
   },
 
-  /** The text in the current language. The second argument is the text for a missing key, or the parameters. */
+  /**
+   * Returns the text in the current language. The second argument is a fallback for a missing key, or the text's
+   * parameters.
+   */
   t(key: string, params?: string | TextParameters): string {
     const fallback = typeof params === 'string' ? params : key
     const text = lookUp(key)
@@ -34,7 +37,7 @@ export const i18n = {
     return fillIn(text, params ?? {})
   },
 
-  /** False for a language that the program does not have. */
+  /** Switches to another language. False if the program doesn't support it. */
   async setLanguage(code: string): Promise<boolean> {
     if (!isLanguage(code)) {
       console.warn('[i18n] Unsupported language:', code)
@@ -54,7 +57,7 @@ export const i18n = {
     return current.language
   },
 
-  /** Rewrites the elements that name a text in their markup, and the window's title. */
+  /** Updates the elements whose markup names a text key, and the window's title. */
   updatePageTexts(): void {
     document.title = i18n.t('app.title')
     for (const element of document.querySelectorAll<HTMLElement>('[data-i18n]')) {
@@ -74,20 +77,23 @@ export const i18n = {
 }
 
 /**
- * Puts values into the places that a text has for them. A value may have braces of its own, such as a model's name.
- * `{count} {count|step|steps}` takes the word that fits the number.
+ * Replaces the placeholders of a text with values. Values may contain braces themselves, such as a model's name.
+ * `{count} {count|step|steps}` chooses the word that fits the number.
  */
 export function fillIn(text: string, values: TextParameters): string {
-  return text.replace(/\{(\w+)(?:\|([^{}|]*)\|([^{}|]*))?\}/g, (place, name, one?: string, other?: string) => {
-    if (!Object.hasOwn(values, name)) return place
-    if (one === undefined || other === undefined) return `${values[name]}`
-    return plurals.select(Number(values[name])) === 'one' ? one : other
-  })
+  return text.replace(
+    /\{(\w+)(?:\|([^{}|]*)\|([^{}|]*))?\}/g,
+    (placeholder, name, singular?: string, plural?: string) => {
+      if (!Object.hasOwn(values, name)) return placeholder
+      if (singular === undefined || plural === undefined) return `${values[name]}`
+      return plurals.select(Number(values[name])) === 'one' ? singular : plural
+    },
+  )
 }
-/** The other languages have one form for all numbers. */
+/** Plural rules of English. The other languages have one form for all numbers. */
 const plurals = new Intl.PluralRules('en-US')
 
-/** All texts of a group in the current language. */
+/** Returns all texts of a group in the current language. */
 export function textsIn(group: string): UnknownRecord {
   const texts = current.texts[group]
   return isRecord(texts) ? texts : noTexts
@@ -104,7 +110,7 @@ function isLanguage(code: string): code is Language {
   return Object.hasOwn(langNames, code)
 }
 
-/** A language whose file cannot be read shows the Chinese texts; the next switch tries again. */
+/** Returns the Chinese texts if a language's file can't be read. The next switch tries again. */
 async function loadTable(code: Language): Promise<UnknownRecord> {
   const loaded = tables.get(code)
   if (loaded) return loaded
@@ -126,7 +132,7 @@ async function readTable(code: Language): Promise<UnknownRecord> {
   return table
 }
 
-/** Undefined for a missing key, a record for a group. */
+/** Looks up a text key. Returns undefined when it is missing, and a record when it names a group of texts. */
 function lookUp(key: string): unknown {
   let found: unknown = current.texts
   for (const part of key.split('.')) {

@@ -4,7 +4,7 @@ import { keepLocally } from './keep-locally.ts'
 const room = 100
 let stored: Record<string, string>
 
-/** Like local storage: the entries are its own members, and there is an end to it. */
+/** Like local storage: the entries are its own members, and its space is limited. */
 beforeEach(() => {
   stored = {
     vessarine_config: 'c'.repeat(40),

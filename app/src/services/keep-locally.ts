@@ -1,8 +1,8 @@
 import { CP_STATE_KEY } from './cp-state.ts'
 
 /**
- * Writes what only the page's local storage holds. When that is full, copies of what stands in files too make room, the
- * easiest to replace first. Throws when even that is not enough.
+ * Writes data that exists only in local storage. If the storage is full, copies of data that is also in files are
+ * deleted first. Throws when even that frees too little.
  */
 export function keepLocally(key: string, text: string): void {
   try {
@@ -15,7 +15,7 @@ export function keepLocally(key: string, text: string): void {
   }
 }
 
-/** The next start makes them again. */
+/** Returns the keys of copies that may be deleted, since the next start writes them again. */
 function copies(): string[] {
   const catalogues = Object.keys(localStorage).filter(key => key.startsWith('models.catalog.cache::'))
   return [...catalogues, ...(localStorage.getItem(CP_STATE_KEY) === null ? [] : [CP_STATE_KEY])]

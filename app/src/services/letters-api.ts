@@ -1,18 +1,35 @@
-import type { AuthRecord, LetterApplied, LetterImages, StreamerCheck, UserInfoRead } from '../../../shared/letters.ts'
+import type {
+  AuthRecord,
+  LetterApplied,
+  LetterImage,
+  LetterImages,
+  StreamerCheck,
+  UserInfoRead,
+} from '../../../shared/letters.ts'
 import { isRecord } from '../../../shared/records.ts'
 import { errorText, failure } from '../../../shared/results.ts'
 import type { ArgumentsFor } from '../../bridge/table.ts'
 import type { ApiService } from './api-service.ts'
 
-/** Authorisation letters, and their filing. */
+/** Requests for authorisation letters and for filing them. */
 const operations = {
-  /** Rejects when the call itself fails. */
+  /** Applies for an authorisation letter. Rejects when the call itself fails. */
   async applyDouyinAuth(this: ApiService, ...application: ArgumentsFor<'applyDouyinAuth'>): Promise<LetterApplied> {
     const answer: unknown = await this._request('applyDouyinAuth', ...application)
     return isAnswer<LetterApplied>(answer) ? answer : { success: answer === true, message: '' }
   },
 
-  /** The images, or the service's own code and message. Never rejects. */
+  /** Returns the images of an authorisation letter, or null when there are none. Rejects when the call itself fails. */
+  async downloadAuthImages(
+    this: ApiService,
+    ...letter: ArgumentsFor<'downloadAuthImages'>
+  ): Promise<readonly LetterImage[] | null> {
+    const answer: unknown = await this._request('downloadAuthImages', ...letter)
+    if (Array.isArray(answer)) return answer
+    return isAnswer<LetterImages>(answer) && answer.images?.length ? answer.images : null
+  },
+
+  /** Returns the images, or the web service's own code and message. Never rejects. */
   async downloadAuthImagesResult(
     this: ApiService,
     ...letter: ArgumentsFor<'downloadAuthImages'>
@@ -27,7 +44,7 @@ const operations = {
     }
   },
 
-  /** A check that cannot be made never stands in the user's way. */
+  /** Checks a streamer ID. When the check itself fails, the user may go on. */
   async verifyDouyinStreamerId(
     this: ApiService,
     ...[streamerId, context]: ArgumentsFor<'verifyDouyinStreamerId'>
@@ -41,12 +58,12 @@ const operations = {
     }
   },
 
-  /** An empty list when they cannot be read. */
+  /** Returns the records of an order's letters. An empty list when they can't be read. */
   async getAuthRecordsByOrder(this: ApiService, orderId: string): Promise<readonly AuthRecord[]> {
     return this._request('getAuthRecordsByOrder', orderId).catch(() => [])
   },
 
-  /** Never rejects. What nobody has told yet is empty. */
+  /** Returns the details of the streamer. Never rejects. Details that the user has not entered yet are empty. */
   async getUserInfo(this: ApiService, vtsFolder?: string): Promise<UserInfoRead> {
     const nothing = { user_info: {}, characters: {} }
     return { ...nothing, ...(await this._request('getUserInfo', vtsFolder).catch(failure)) }
@@ -67,7 +84,7 @@ export function installLettersApi(service: ApiService): void {
   Object.assign(service, operations)
 }
 
-/** The members are those that the main process gives for this request. */
+/** Trusts that a record from the main process has the members of this request's answer. */
 function isAnswer<Reply>(value: unknown): value is Reply {
   return isRecord(value)
 }

@@ -8,15 +8,14 @@ export type CatalogSource =
   | {
       readonly success: true
       readonly manifestUrl: string
-      /** Empty when the release has no package. */
+      /** Address of the package with the live presets. Empty when the release has none. */
       readonly packageAssetUrl: string
       readonly tagName: string
     }
   | { readonly success: false; readonly reason: string }
 
 /**
- * Finds the release that carries the catalogue of live presets. New files under the same names in the newest release reach
- * everybody with the next synchronisation, without a new launcher.
+ * Finds the release with the catalog of live presets. Users get new files with the next sync, without a new launcher.
  */
 export const LivePresetCatalogSources = {
   MANIFEST_ASSET_NAME: DownloadSources.manifestFileName,
@@ -42,7 +41,7 @@ const asset = v.object({
 })
 const releaseList = listOf(v.object({ tag_name: text, assets: listOf(asset) }))
 
-/** The newest release comes first, and later ones are not looked at. */
+/** Returns the first release with a manifest, which is the newest. */
 export function findFirstReleaseWithPresets(releases: unknown): CatalogSource | null {
   for (const { tag_name, assets } of v.parse(releaseList, releases)) {
     const manifest = assets.find(({ name }) => name === LivePresetCatalogSources.MANIFEST_ASSET_NAME)

@@ -4,12 +4,12 @@ import { features } from '../config/features.ts'
 import type { ApiService } from './api-service.ts'
 
 const operations = {
-  /** For this edition, where the caller names none. */
-  officialLivePresetWorkflow(this: ApiService, wish: ArgumentsFor<'officialLivePresetWorkflow'>[0]) {
+  /** Returns a workflow of a live preset. Uses this edition if the caller names none. */
+  officialLivePresetWorkflow(this: ApiService, request: ArgumentsFor<'officialLivePresetWorkflow'>[0]) {
     const { fallback } = livePresetRequests.officialLivePresetWorkflow
     return this._invokeData(
       'officialLivePresetWorkflow',
-      [wish && { edition: features.getEdition(), ...wish }],
+      [request && { edition: features.getEdition(), ...request }],
       fallback,
     )
   },

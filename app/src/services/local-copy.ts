@@ -5,19 +5,22 @@ export interface LocalCopyMessages {
   readonly saveFailed: string
 }
 
-/** Local storage takes a tenth of a second for megabytes. A longer record gets there only when the page goes. */
-const quicklyWritten = 100_000
-/** More has no room there at all. */
-const longest = 5_000_000
+/**
+ * Longest record, in characters, that is written to local storage at once. A longer one is written when the page
+ * closes, since megabytes take a tenth of a second.
+ */
+const maxImmediateLength = 100_000
+/** Longest record, in characters, that fits into local storage. */
+const maxLength = 5_000_000
 
-/** A record's copy in the page's local storage, for the day on which the settings file is missing or damaged. */
+/** Copy of a record in the page's local storage, for the case that the settings file is missing or damaged. */
 export class LocalCopy {
   readonly #key: string
   readonly #messages: LocalCopyMessages
-  /** Of the record as text; its owner knows. */
+  /** Length of the record as JSON, set by the record's owner. */
   length = 0
-  #waiting: UnknownRecord | null = null
-  /** As the page found it. */
+  #pendingRecord: UnknownRecord | null = null
+  /** The copy as it was when the page started. */
   readonly text: string | null
 
   constructor(key: string, messages: LocalCopyMessages) {
@@ -26,7 +29,10 @@ export class LocalCopy {
     this.text = this.#read()
   }
 
-  /** Null when there is none, or nothing that `complete` accepts; that is kept under another name. */
+  /**
+   * Returns the copy's content. Null when there is no copy, or when `complete` rejects it; a rejected copy is kept
+   * under another key.
+   */
   open<Content>(complete: (record: UnknownRecord) => Content | null): Content | null {
     if (!this.text) return null
     try {
@@ -41,17 +47,17 @@ export class LocalCopy {
   }
 
   update(record: UnknownRecord): void {
-    this.#waiting = record
-    if (this.length <= quicklyWritten) this.finish()
+    this.#pendingRecord = record
+    if (this.length <= maxImmediateLength) this.finish()
   }
 
-  /** Writes what was too long to be written at once. */
+  /** Writes a record that was too long to be written at once. */
   finish(): void {
-    if (!this.#waiting || this.length > longest) return
-    const text = JSON.stringify(this.#waiting)
+    if (!this.#pendingRecord || this.length > maxLength) return
+    const text = JSON.stringify(this.#pendingRecord)
     this.#write(this.#key, text)
     this.length = text.length
-    this.#waiting = null
+    this.#pendingRecord = null
   }
 
   #read(): string | null {

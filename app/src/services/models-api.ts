@@ -12,9 +12,12 @@ import type { EncryptedRuntimeStatus, ModelCatalogEntry, StartedRuntime } from '
 import type { ArgumentsFor } from '../../bridge/table.ts'
 import type { VtsPathValidation } from '../../bridge/vts-folder.ts'
 import { features } from '../config/features.ts'
+import { showError } from '../utils/toast.ts'
 import type { ApiService } from './api-service.ts'
+import { i18n } from './i18n.ts'
+import { inUserLanguage } from './user-language.ts'
 
-/** Only a check that succeeded has `vts_running`, so that a failure can't pass for "closed". */
+/** Only a successful check has `vts_running`, so that a failed one can't be read as "closed". */
 export type VtsCheck =
   | Refused
   | (Success & {
@@ -23,7 +26,7 @@ export type VtsCheck =
       readonly vts_started_at?: number | undefined
     })
 
-/** VTube Studio, and the runtime that shows it encrypted models. */
+/** Operations for VTube Studio, and for the runtime that shows it encrypted models. */
 const operations = {
   async detectVts(this: ApiService): Promise<Answer<{ readonly path: string }>> {
     try {
@@ -37,7 +40,10 @@ const operations = {
     }
   },
 
-  /** Null when the user cancelled. Whoever chose the models folder inside VTube Studio meant VTube Studio. */
+  /**
+   * Returns null when the user cancelled, or after showing an error. If the user chose the models folder inside VTube
+   * Studio, returns the folder of VTube Studio.
+   */
   async selectVtsDir(this: ApiService, globalEdition = false): Promise<string | null> {
     try {
       const { data } = await this._invoke('selectVtsDir', globalEdition)
@@ -45,11 +51,12 @@ const operations = {
       return (folder.endsWith('Live2DModels') ? folder.replace(/(?:[\\/][^\\/]+){3}$/, '') : folder) || null
     } catch (error) {
       console.error('选择目录失败:', error)
+      showError(i18n.t('models.folderChoiceFailed', { reason: inUserLanguage(errorText(error)) }))
       return null
     }
   },
 
-  /** Rejects when the call itself fails. */
+  /** Lists the user's models. Rejects when the call itself fails. */
   async scanModelCatalog(
     this: ApiService,
     vtsPath: string,
@@ -78,7 +85,7 @@ const operations = {
     }
   },
 
-  /** Rejects when the call itself fails. */
+  /** Starts VTube Studio with all encrypted models. Rejects when the call itself fails. */
   async launchAllModels(
     this: ApiService,
     vtsPath: string,
@@ -111,7 +118,7 @@ const operations = {
     return dataOrReason(answer, '准备加密运行时失败')
   },
 
-  /** Steam stands before the edition here. */
+  /** Unlike in the other operations, `useSteam` comes before `globalEdition`. */
   ensureVtsReady(
     this: ApiService,
     vtsPath: string,
@@ -128,7 +135,7 @@ const operations = {
     return dataOrReason(this._invoke('cpGetCurrentModel'), '读取当前模型失败')
   },
 
-  /** Asks about any VTube Studio, or the one in this folder. A failed check doesn't say whether it runs. */
+  /** Checks the VTube Studio in this folder, or any when none is given. A failed check doesn't say whether it runs. */
   async checkVtsRunning(this: ApiService, ...folder: ArgumentsFor<'checkVtsRunning'>): Promise<VtsCheck> {
     try {
       const { success, code, message, error, data } = await this._invoke('checkVtsRunning', ...folder)
@@ -184,7 +191,7 @@ export function installModelsApi(service: ApiService): void {
   Object.assign(service, operations)
 }
 
-/** The main process's own answer; `text` is the reason when it gives nothing. */
+/** Returns the answer's `data`. Without any, returns a failure with `text` as the reason. */
 async function dataOrReason<Reply>(
   answer: Promise<UnifiedResponse<Reply>>,
   text: string,

@@ -9,11 +9,11 @@ const textOf: Readonly<Record<SavingState, string>> = {
   lost: 'saving.lost',
 }
 
-let takeBack = () => {}
+let closeNotice = () => {}
 
 onSavingState(state => {
   const text = i18n.t(textOf[state])
   if (state === 'lost') return showError(text)
-  takeBack()
-  takeBack = openToast(text, state === 'works' ? 'success' : 'error')
+  closeNotice()
+  closeNotice = openToast(text, state === 'works' ? 'success' : 'error')
 })

@@ -1,13 +1,13 @@
 import { expect, test } from 'vitest'
 import { type FakeStorage, useFakeStorage } from './fake-storage.ts'
 import { settingsAtStart } from './settings-file.ts'
-import { forgetStaleCopies, readStored, removeStored, writeStored } from './stored-json.ts'
+import { deleteStaleCopies, readStored, removeStored, writeStored } from './stored-json.ts'
 
-/** The page begins anew, perhaps in another browser. */
+/** Starts the page again, perhaps in another browser. */
 function begin({ file }: FakeStorage): void {
   settingsAtStart.clear()
   for (const [key, value] of Object.entries(file)) settingsAtStart.set(key, value)
-  forgetStaleCopies()
+  deleteStaleCopies()
 }
 
 const keys = { preset: { code: 'KeyA' } }
@@ -38,6 +38,19 @@ test('a browser that was killed lacks the last changes, also those that are look
   begin(storage)
   begin(storage)
   expect(readStored('filings')).toEqual(['first', 'second'])
+})
+
+test('a settings file that is put back, or comes from another computer, wins over the copies of the browser', () => {
+  const storage = useFakeStorage()
+  begin(storage)
+  writeStored('shortcuts', keys)
+  const backup = storage.file
+  writeStored('shortcuts', {})
+  writeStored('vessarine_theme', 'light')
+  storage.file = backup
+  begin(storage)
+  expect([readStored('shortcuts'), storage.file.shortcuts]).toEqual([keys, keys])
+  expect(readStored('vessarine_theme'), 'never set in that file').toBe('light')
 })
 
 test('a browser without room for it keeps nobody from it', () => {

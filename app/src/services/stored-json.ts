@@ -4,45 +4,50 @@ import { keepLocally } from './keep-locally.ts'
 import { settingsAtStart, storeChanges } from './settings-file.ts'
 
 /**
- * What the user has set outside of the big records, each under a name of its own. It stands in the settings file. Local
- * storage has a copy, which is there before the first paint.
+ * Small settings outside the big records, each under a key of its own. They are stored in the settings file; local
+ * storage has a copy, which is available before the first paint.
  */
 
-/** When one of them was last written, as far as this place knows. */
+/** Key of the time of the last change, in the settings file and in local storage. */
 const timeKey = 'settings_written_at'
 
 let lastTime = 0
 
 /**
- * Comes before all others, as soon as the settings have been read. Another browser lacks the last changes, and so does one
- * that was killed: it writes its storage only now and then.
+ * Deletes local copies that differ from the settings file, unless both were last changed at the same time. The times
+ * differ when the file was restored or comes from another computer, when another browser was used, and after a crash,
+ * since browsers write their storage with a delay. Must run first, as soon as the settings have been read.
  */
-export function forgetStaleCopies(): void {
-  const here = Number(localStorage.getItem(timeKey))
-  lastTime = Math.max(here, Number(settingsAtStart.get(timeKey) ?? 0))
-  if (here > 0 && here === lastTime) return
+export function deleteStaleCopies(): void {
+  const localTime = Number(localStorage.getItem(timeKey))
+  const fileTime = Number(settingsAtStart.get(timeKey) ?? 0)
+  lastTime = Math.max(localTime, fileTime)
+  if (localTime > 0 && localTime === fileTime) return
   for (const [key, value] of settingsAtStart) {
     if (localStorage.getItem(key) !== storedText(value)) localStorage.removeItem(key)
   }
   store([])
 }
 
-/** Null for what is not there. */
+/** Returns a small setting. Null when nothing is stored under this key. */
 export function readStored(key: string): unknown {
-  if (settingsAtStart.has(key)) bringTogether(key, settingsAtStart.get(key))
+  if (settingsAtStart.has(key)) syncLocalCopy(key, settingsAtStart.get(key))
   if (settingsAtStart.has(key)) return settingsAtStart.get(key)
   const text = localStorage.getItem(key)
   return text === null ? null : storedValue(text)
 }
 
-/** A difference comes from an earlier version, which knows only the browser. */
-function bringTogether(key: string, value: unknown): void {
+/**
+ * Resolves a difference between local storage and the settings file. The local value wins: only an earlier version,
+ * which doesn't know the file, leaves one.
+ */
+function syncLocalCopy(key: string, value: unknown): void {
   const text = localStorage.getItem(key)
   if (text !== null && text !== storedText(value)) writeStored(key, storedValue(text))
   else copyLocally(key, value)
 }
 
-/** False for what cannot be stored at all. */
+/** Stores a small setting. False when its value can't be written as JSON. */
 export function writeStored(key: string, value: unknown): boolean {
   try {
     copyLocally(key, value)
@@ -54,16 +59,19 @@ export function writeStored(key: string, value: unknown): boolean {
   }
 }
 
-/** Its place stays, or a browser that has not shown the page since would bring it back. */
+/** Stores null instead of deleting the entry. Otherwise a browser with an old copy would bring the value back. */
 export function removeStored(key: string): void {
   settingsAtStart.delete(key)
   localStorage.removeItem(key)
   store([{ path: [key], value: null }])
 }
 
-/** The browser has the changes already, so that it never knows a time without them. */
+/**
+ * Sends changes to the settings file. Local storage must already have them, so that its time never belongs to older
+ * values.
+ */
 function store(changes: readonly Change[]): void {
-  // Also when the clock was set back
+  // the stored time must grow even if the clock was set back
   lastTime = Math.max(Date.now(), lastTime + 1)
   copyLocally(timeKey, lastTime)
   void storeChanges([...changes, { path: [timeKey], value: lastTime }])
@@ -75,7 +83,7 @@ function copyLocally(key: string, value: unknown): void {
     keepLocally(key, text)
     settingsAtStart.delete(key)
   } catch {
-    // No room, and an older one must not pass for newer
+    // Local storage is full. Delete its old value, so that it can't pass for the newer one
     localStorage.removeItem(key)
     settingsAtStart.set(key, value)
   }

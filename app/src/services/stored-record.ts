@@ -1,64 +1,65 @@
 import { type Change, changesBetween, inside, withChanges } from '../../../shared/record-changes.ts'
 import { isRecord, type UnknownRecord } from '../../../shared/records.ts'
 import { LocalCopy, type LocalCopyMessages } from './local-copy.ts'
-import { readStoredRecord, storeChanges, tellLostChanges } from './settings-file.ts'
+import { readRecordToChange, reportLostChanges, storeChanges } from './settings-file.ts'
 
 export interface StoredRecordOptions<Content extends UnknownRecord> {
-  /** Names the record in the settings file and in the page's local storage. */
+  /** Key of the record in the settings file and in local storage. */
   readonly key: string
-  /** What a new user has. */
+  /** Returns the content for a new user. */
   readonly blank: () => Content
-  /** Completes what was stored, perhaps by an earlier version. Null when it is something else. */
+  /** Completes a stored record, perhaps that of an earlier version. Null when it is something else. */
   readonly complete: (stored: UnknownRecord) => Content | null
-  /** Beginnings of the console lines, for records that are known by other names there. */
+  /** First words of log messages, for records that have other names in the log. */
   readonly messages?: LocalCopyMessages
 }
 
-/** More characters than this are sent in portions, with time for a frame between them. */
+/** In characters. Longer changes are sent in portions, so that the page can draw a frame between them. */
 const portionLength = 100_000
 
 /**
- * One record of the user in the settings file, which the main process holds. The owner changes `content` and calls
- * `save`, as often as it likes: only what differs is sent.
+ * One record of the user in the settings file. Its owner changes `content` and calls `save` as often as it likes: only
+ * the differences are sent to the main process.
  */
 export class StoredRecord<Content extends UnknownRecord> {
   readonly content: Content
-  /** The settings file had none. */
+  /** True when the settings file had no such record. */
   readonly isNew: boolean
   readonly #key: string
   readonly #messages: LocalCopyMessages
   readonly #copy: LocalCopy
-  /** The record as the settings file will have it when all that was sent has arrived. Never changed, only replaced. */
+  /**
+   * The record as the settings file will have it once all sent changes have arrived. Never changed in place, only
+   * replaced.
+   */
   #sent: UnknownRecord
-  /** What must come before the record's first change. */
-  #opening: readonly Change[]
-  /** How many saves still have something to send. */
+  /** Changes that must be sent before the record's first change. */
+  #firstChanges: readonly Change[]
+  /** Number of saves that still have portions to send. */
   #unfinished = 0
 
   constructor({ key, blank, complete, messages = messagesOf(key) }: StoredRecordOptions<Content>) {
     this.#key = key
     this.#messages = messages
     this.#copy = new LocalCopy(key, messages)
-    const shared = readStoredRecord(key)
-    const stored = JSON.stringify(shared)
-    const fromFile = isRecord(shared) ? complete(shared) : null
+    const stored = readRecordToChange(key)
+    const fromFile = isRecord(stored.content) ? complete(stored.content) : null
     this.isNew = fromFile === null
     this.content = fromFile ?? this.#copy.open(complete) ?? blank()
-    const text = fromFile ? stored : JSON.stringify(this.content)
-    this.#sent = JSON.parse(text)
-    this.#opening = fromFile ? [] : openingOf(key, shared, this.#sent)
-    this.#copy.length = text.length
+    this.#sent = fromFile ? (stored.original as UnknownRecord) : plainCopy(this.content)
+    this.#firstChanges = fromFile ? [] : changesToCreate(key, stored.original, this.#sent)
+    this.#copy.length = fromFile ? stored.length : JSON.stringify(this.#sent).length
     if (fromFile && !this.hadCopy) this.#copy.update(fromFile)
-    // Later events of a page that goes are too late to send anything
+    // `beforeunload` is the last event in which the page can still send anything
     globalThis.addEventListener?.('beforeunload', () => this.#leave())
   }
 
-  /** Whether local storage had a copy when the page began. */
+  /** True when local storage had a copy at the page's start. */
   get hadCopy(): boolean {
     return this.#copy.text !== null
   }
 
-  /** Stores what has changed in the given members, or in all of them. True when it is on disk. */
+  /** Stores the changes in the given members, or in all members. True when they are on disk. */
   async save(...members: readonly (keyof Content & string)[]): Promise<boolean> {
     try {
       const changes = changesBetween(partOf(this.#sent, members), partOf(this.content, members))
@@ -71,14 +72,14 @@ export class StoredRecord<Content extends UnknownRecord> {
       return await this.save(...members)
     } catch (error) {
       console.error(this.#messages.saveFailed, error)
-      tellLostChanges()
+      reportLostChanges()
       return false
     }
   }
 
   #send(changes: readonly Change[]): Promise<boolean> {
-    const opening = this.#opening
-    this.#opening = []
+    const opening = this.#firstChanges
+    this.#firstChanges = []
     this.#sent = withChanges(this.#sent, changes)
     this.#copy.length += JSON.stringify(changes).length
     if (changes.length > 0) this.#copy.update(this.#sent)
@@ -91,12 +92,12 @@ export class StoredRecord<Content extends UnknownRecord> {
   }
 }
 
-/** The whole record when no members are named. */
+/** Returns the whole record when no members are named. */
 function partOf(record: UnknownRecord, members: readonly string[]): UnknownRecord {
   return members.length === 0 ? record : Object.fromEntries(members.map(name => [name, record[name]]))
 }
 
-/** Copies, for the owner may go on changing what it has saved. */
+/** Copies the changes, since the record's owner may go on changing their values. */
 function firstPortion(changes: readonly Change[]): readonly Change[] {
   const portion: Change[] = []
   let length = 0
@@ -109,8 +110,8 @@ function firstPortion(changes: readonly Change[]): readonly Change[] {
   return portion
 }
 
-/** A stored record that is of no use to us is set aside before ours takes its place. */
-function openingOf(key: string, stored: unknown, record: UnknownRecord): readonly Change[] {
+/** Returns the changes that create the record. A stored record that can't be used is kept under another key first. */
+function changesToCreate(key: string, stored: unknown, record: UnknownRecord): readonly Change[] {
   if (stored === null) return [{ path: [key], initial: record }]
   return [
     { path: [`${key}.bak`], value: stored },

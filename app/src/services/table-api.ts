@@ -8,18 +8,19 @@ import type { LetterOperations } from './letters-api.ts'
 import type { LivePresetOperations } from './live-presets-api.ts'
 import type { ModelOperations } from './models-api.ts'
 
-/** The settings file reads and writes before there is an `apiService`, while the page stands still. */
-type SynchronousName = 'readSettingsSync' | 'readSharedStateSync' | 'writeSharedStateSync' | 'readVirtualDriveSync'
+/** Requests that read the settings before `apiService` exists. */
+type EarlyName =
+  'readSettingsSync' | 'readNextPanelPortion' | 'readSharedStateSync' | 'writeSharedStateSync' | 'readVirtualDriveSync'
 type ShapedName = keyof (ControlPanelOperations & LetterOperations & LivePresetOperations & ModelOperations)
-type Name = Exclude<RequestName, SynchronousName | ShapedName>
+type Name = Exclude<RequestName, EarlyName | ShapedName>
 
 type Operations = { [Asked in Name]: (...args: ArgumentsFor<Asked>) => Promise<AnswerTo<Asked>> }
 
-/** Their answer is a bare value, which has no place for a failure. */
+/** Requests whose answer is a bare value, which can't report a failure. */
 type BareName = { [Asked in Name]: AnswerTo<Asked> extends { readonly success: boolean } ? never : Asked }[Name]
 type LetterName = 'checkAuthDownloadStatus' | 'openFolder' | 'saveAuthImages' | 'updateAuthInfo'
 
-/** A call of these that fails rejects; all others answer it. */
+/** Requests that reject when the call fails. All others return a failed answer. */
 const rejecting: Readonly<Record<BareName | LetterName, true>> = {
   getAppVersion: true,
   getLogPath: true,
@@ -33,7 +34,7 @@ const rejecting: Readonly<Record<BareName | LetterName, true>> = {
 
 type Listener<Event extends keyof LauncherEvents> = (news: LauncherEvents[Event]) => void
 
-/** Where there is a signal it ends the listening; else that lasts as long as the page. */
+/** A listener is removed when its signal aborts. Without a signal it stays as long as the page. */
 const events = {
   onProgress(this: ApiService, listener: Listener<'progress'>, signal?: AbortSignal): void {
     const handle = this.launcher.onProgress(listener)
@@ -58,6 +59,9 @@ const events = {
   onVtsChange(this: ApiService, listener: Listener<'vts-change'>): void {
     this.launcher.onVtsChange(listener)
   },
+  onBackgroundChange(this: ApiService, listener: Listener<'background-change'>): void {
+    this.launcher.onBackgroundChange(listener)
+  },
 }
 
 type Events = typeof events
@@ -66,7 +70,7 @@ declare module './api-service.ts' {
   interface ApiService extends Operations, Events {}
 }
 
-/** Makes an operation of each request. Those that send or give something else take their place afterwards. */
+/** Adds an operation for each request. Operations with other arguments or answers replace some of them afterwards. */
 export function installTableApi(service: ApiService): void {
   const operations = Object.entries<AnyRequest>(requests).map(([name, row]) => [name, operationFor(name as Name, row)])
   Object.assign(service, Object.fromEntries(operations), events)
@@ -74,7 +78,7 @@ export function installTableApi(service: ApiService): void {
 
 function operationFor(name: Name, row: AnyRequest) {
   const { fallback } = row
-  // A web service may leave out what its page reads
+  // a web service may leave out members that the page reads
   const members = 'command' in row ? fallback : {}
   return async function (this: ApiService, ...args: ArgumentsFor<Name>) {
     if (fallback) return Object.assign({}, members, await this._invokeData(name, args, fallback))

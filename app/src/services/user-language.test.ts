@@ -1,8 +1,8 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { inBoth } from '../../../shared/text.ts'
+import { chineseAndEnglish } from '../../../shared/text.ts'
 import { joinTexts } from '../../scripts/texts.ts'
 import { i18n } from './i18n.ts'
-import { inUserLanguage, learnTexts, reasonOf, tellsOfLostVts } from './user-language.ts'
+import { inUserLanguage, reasonOf, rememberTranslations, saysVtsIsLost } from './user-language.ts'
 
 const { tables } = joinTexts([
   {
@@ -17,7 +17,6 @@ const { tables } = joinTexts([
 ])
 
 async function show(language: keyof typeof tables) {
-  for (const method of ['log', 'warn'] as const) vi.spyOn(console, method).mockImplementation(() => {})
   vi.stubGlobal('window', new EventTarget())
   vi.stubGlobal('fetch', async () => Response.json(tables[language]))
   await i18n.setLanguage(language)
@@ -25,15 +24,14 @@ async function show(language: keyof typeof tables) {
 
 afterEach(() => {
   vi.unstubAllGlobals()
-  vi.restoreAllMocks()
 })
 
-const noModel = inBoth({ zh: '没有模型', en: 'No model' })
+const noModel = chineseAndEnglish({ zh: '没有模型', en: 'No model' })
 const busy = { error: '正忙', error_en: 'Busy', error_ja: '処理中' }
 
 test('an English user reads English', async () => {
   await show('en-US')
-  learnTexts({ success: false, data: { error: noModel, error_en: 'No model' } })
+  rememberTranslations({ success: false, data: { error: noModel, error_en: 'No model' } })
   const shown = {
     未找到目标模型: 'Model not found',
     '启动失败: 未找到目标模型': 'Launch failed: Model not found',
@@ -53,8 +51,8 @@ test('an English user reads English', async () => {
 })
 
 test('a Chinese user reads Chinese alone, a Japanese one English where Japanese is missing', async () => {
-  learnTexts(busy)
-  learnTexts({ error: noModel, error_en: 'No model' })
+  rememberTranslations(busy)
+  rememberTranslations({ error: noModel, error_en: 'No model' })
   await show('zh-CN')
   expect(inUserLanguage(`启动失败: ${noModel}`)).toBe('启动失败: 没有模型')
   await show('ja-JP')
@@ -68,9 +66,9 @@ test('a message that passes on a lost VTube Studio is known in each language, ot
   const lost = { zh: '未连接', en: 'Connection lost', ja: '接続が切れました' }
   const offline = { zh: '请检查网络', en: 'Check your connection', ja: '接続を確認してください' }
   const failureOf = ({ zh, en, ja }: typeof lost) => ({ error: `${zh} (${en})`, error_en: en, error_ja: ja })
-  learnTexts({ success: false, ...failureOf(lost), reason: 'connection' })
-  learnTexts({ success: false, ...failureOf(offline) })
+  rememberTranslations({ success: false, ...failureOf(lost), reason: 'connection' })
+  rememberTranslations({ success: false, ...failureOf(offline) })
   for (const language of ['zh', 'en', 'ja'] as const) {
-    expect([lost, offline].map(texts => tellsOfLostVts(`!: ${texts[language]}`))).toEqual([true, false])
+    expect([lost, offline].map(texts => saysVtsIsLost(`!: ${texts[language]}`))).toEqual([true, false])
   }
 })

@@ -4,8 +4,8 @@ import type { Language } from '../config/features.ts'
 import { fillIn, i18n, textsIn } from './i18n.ts'
 
 /**
- * Many messages are passed on, returned and stored in Chinese, whatever the user's language. Whoever shows one passes it
- * through here. The other languages stand in a `texts.json`, under the Chinese text itself, or came with the message.
+ * Translates a Chinese message into the user's language, since many messages are passed on, returned and stored in
+ * Chinese. Their translations are in a `texts.json`, under the Chinese text as the key, or came with the message.
  */
 export function inUserLanguage(message: string): string {
   if (!/\p{Script=Han}/u.test(message)) return message
@@ -14,57 +14,65 @@ export function inUserLanguage(message: string): string {
   return translationOf(text) ?? byLine().join('\n')
 }
 
-/** Some texts bring their translation along in brackets, for places that show them to everybody. */
+/** Translates parts that carry their own translation in brackets, for places that show them in two languages. */
 function withoutSecondLanguage(message: string): string {
-  return [...learned].reduce(
+  return [...knownTranslations].reduce(
     (text, [both, { chinese }]) => (both === chinese ? text : text.replaceAll(both, () => translationOf(both) ?? both)),
     message,
   )
 }
 
-/** Why something failed, as far as the answer says it. */
+/** Returns why a request failed, as far as its answer says it. */
 export function reasonOf(answer: object): string {
   const message = 'message' in answer ? textOf(answer.message) : ''
   // `apiService` gives a failure without any text the message "error"
-  return inMember(answer, 'error') || inUserLanguage(message === 'error' ? '' : message)
+  return textInUserLanguage(answer, 'error') || inUserLanguage(message === 'error' ? '' : message)
 }
 
-/** What a member such as `suggestion` says. The backend writes Chinese, and other languages beside it. */
-function inMember(answer: object, member: string): string {
-  learnTexts(answer)
+/**
+ * Returns the text of a member such as `suggestion` in the user's language. The backend writes it in Chinese, with
+ * translations in `…_en` and `…_ja`.
+ */
+function textInUserLanguage(answer: object, member: string): string {
+  rememberTranslations(answer)
   const texts: UnknownRecord = { ...answer }
-  const text = endings[i18n.getLanguage()].map(ending => textOf(texts[member + ending])).find(Boolean)
+  const text = suffixes[i18n.getLanguage()].map(suffix => textOf(texts[member + suffix])).find(Boolean)
   return inUserLanguage(text ?? '')
 }
 
-const endings: Readonly<Record<Language, readonly string[]>> = {
+const suffixes: Readonly<Record<Language, readonly string[]>> = {
   'zh-CN': ['', '_en'],
   'en-US': ['_en', ''],
   'ja-JP': ['_ja', '_en', ''],
 }
 
-/** What came with its other languages once is known wherever the Chinese text turns up later, such as in an error. */
-export function learnTexts(answer: unknown): void {
+/**
+ * Remembers the translations that came with an answer, so that its Chinese texts can be translated wherever they appear
+ * later, such as in an error.
+ */
+export function rememberTranslations(answer: unknown): void {
   for (const record of [answer, payloadOf(answer)]) {
     for (const [member, english] of Object.entries(isRecord(record) ? record : {})) {
       const name = /(.+)_en$/.exec(member)?.[1]
-      if (name && isRecord(record)) learnText(textOf(record[name]), textOf(english), textOf(record[`${name}_ja`]))
+      if (name && isRecord(record))
+        rememberTranslation(textOf(record[name]), textOf(english), textOf(record[`${name}_ja`]))
     }
-    if (isRecord(record) && isConnectionLost({ success: false, reason: textOf(record.reason) })) learnLoss(record)
+    if (isRecord(record) && isConnectionLost({ success: false, reason: textOf(record.reason) }))
+      rememberLostVtsTexts(record)
   }
 }
 
-/** Words for a lost VTube Studio, in each language that they came in. */
-const losses = new Set<string>()
+/** Messages that say that VTube Studio can't be reached, in each language that they came in. */
+const lostVtsTexts = new Set<string>()
 
-function learnLoss({ error, error_en, error_ja }: UnknownRecord): void {
+function rememberLostVtsTexts({ error, error_en, error_ja }: UnknownRecord): void {
   const texts = [textOf(error).replace(` (${error_en})`, ''), textOf(error_en), textOf(error_ja)]
-  for (const text of texts) if (text) losses.add(text)
+  for (const text of texts) if (text) lostVtsTexts.add(text)
 }
 
-/** Whether a message, as the user reads it, passes on that VTube Studio cannot be reached. */
-export function tellsOfLostVts(message: string): boolean {
-  return [...losses].some(text => message.includes(text))
+/** True when a message to the user says that VTube Studio can't be reached. */
+export function saysVtsIsLost(message: string): boolean {
+  return [...lostVtsTexts].some(text => message.includes(text))
 }
 
 interface LearnedText {
@@ -73,17 +81,17 @@ interface LearnedText {
   readonly japanese: string
 }
 
-const learned = new Map<string, LearnedText>()
+const knownTranslations = new Map<string, LearnedText>()
 
-function learnText(text: string, english: string, japanese: string): void {
+function rememberTranslation(text: string, english: string, japanese: string): void {
   if (!text || !english || text === english) return
-  // Names and paths make ever new ones
-  if (learned.size >= 500) learned.clear()
-  learned.set(text, { chinese: text.replace(` (${english})`, ''), english, japanese })
+  // Texts with names and paths would let the cache grow without end
+  if (knownTranslations.size >= 500) knownTranslations.clear()
+  knownTranslations.set(text, { chinese: text.replace(` (${english})`, ''), english, japanese })
 }
 
 function translationOf(text: string): string | undefined {
-  const known = learned.get(text)
+  const known = knownTranslations.get(text)
   if (!known) return translationInTexts(text)
   if (i18n.getLanguage() === 'zh-CN') return known.chinese
   const japanese = i18n.getLanguage() === 'ja-JP' && (known.japanese || translationInTexts(known.chinese))
@@ -100,7 +108,7 @@ function translationInTexts(text: string): string | undefined {
   return undefined
 }
 
-/** Names are the user's own, but a reason is another message of ours. */
+/** Translates `reason`, which is another message of the launcher. All other values are names. */
 function withReasonTranslated({ reason, ...values }: Record<string, string>): Record<string, string> {
   return reason === undefined ? values : { ...values, reason: inUserLanguage(reason) }
 }
@@ -112,7 +120,10 @@ interface MessagePattern {
 
 const patterns = new WeakMap<UnknownRecord, readonly MessagePattern[]>()
 
-/** Messages with placeholders, such as `启动失败: {reason}`. Those with more text of their own are tried first. */
+/**
+ * Messages with placeholders, such as `启动失败: {reason}`. Those with more fixed text come first, since they are more
+ * specific.
+ */
 function patternsOf(messages: UnknownRecord): readonly MessagePattern[] {
   const known = patterns.get(messages)
   if (known) return known

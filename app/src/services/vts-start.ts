@@ -5,12 +5,12 @@ import { configService } from './config-service.ts'
 
 export const SLOW_MODE_KEY = 'slow_mode_enabled'
 
-/** Brings up VTube Studio and the encrypted models, with the settings that the user has at the beginning. */
+/** Starts VTube Studio and the encrypted models. Uses the settings that the user had when this object was created. */
 export class VtsStart {
   readonly folder: string
   readonly isGlobal = features.isGlobal()
   readonly #useSteam = configService.getUseSteamLaunch()
-  /** Does without a virtual drive. */
+  /** Slow mode works without a virtual drive. */
   readonly #useSlowMode = localStorage.getItem(SLOW_MODE_KEY) === 'true'
 
   constructor(folder: string) {
@@ -18,8 +18,8 @@ export class VtsStart {
   }
 
   /**
-   * Starts VTube Studio where it does not run, and waits until it answers. `mayRestart` is asked about one that runs and
-   * lets no plugins in.
+   * Starts VTube Studio if necessary, and waits until it answers. `mayRestart` is called when it runs but accepts no
+   * plugins.
    */
   async ensureVtsReady(mayRestart: () => Promise<boolean>): Promise<AnyAnswer> {
     const ask = (keepsOpen: boolean) => apiService.ensureVtsReady(this.folder, this.#useSteam, this.isGlobal, keepsOpen)
@@ -27,7 +27,7 @@ export class VtsStart {
     return result.code === 'VTS_API_OFF' && (await mayRestart()) ? ask(false) : result
   }
 
-  /** Puts the encrypted models where VTube Studio finds them when it starts. */
+  /** Makes the encrypted models available to VTube Studio before it starts. */
   prepareEncryptedRuntime() {
     return apiService.prepareEncryptedRuntime(this.folder, this.isGlobal, this.#useSteam, this.#useSlowMode)
   }
@@ -37,7 +37,7 @@ export class VtsStart {
     return apiService.launchAllModels(this.folder, this.isGlobal, this.#useSteam, this.#useSlowMode)
   }
 
-  /** VTube Studio looks for new models only when it starts. What was on stage comes back. */
+  /** Restarts VTube Studio, since it looks for new models only at its start. The scene is restored. */
   restartVts() {
     return apiService.launchAllModels(this.folder, this.isGlobal, this.#useSteam, this.#useSlowMode, true)
   }

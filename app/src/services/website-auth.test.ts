@@ -37,7 +37,6 @@ it.each([
     },
   ],
 ])('opens the site as a guest after %s', async (_case, accountWebviewTicket) => {
-  vi.spyOn(console, 'warn').mockImplementation(() => {})
   const service = new WebsiteAuthService({ accountWebviewTicket } as never)
   const target = 'https://market.example/ai/'
   expect(await service.resolveAuthenticatedWebsiteUrl(target, { purpose: 'webview_sso' })).toBe(target)

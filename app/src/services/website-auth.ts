@@ -5,14 +5,14 @@ import { type ApiService, apiService } from './api-service.ts'
 import { i18n } from './i18n.ts'
 
 export interface WebsiteSignIn {
-  /** What the signed-in page is for. */
+  /** Reason for the sign-in, which the marketplace requires, such as `webview_sso`. */
   readonly purpose: string
   readonly locale?: string
 }
 
 const signInPath = '/api/v1/auth/webview-login/consume'
 
-/** Lets the marketplace's pages know the launcher's account. */
+/** Signs the user in to pages of the marketplace. */
 export class WebsiteAuthService {
   readonly apiService: Pick<ApiService, 'accountWebviewTicket'>
 
@@ -20,7 +20,10 @@ export class WebsiteAuthService {
     this.apiService = api
   }
 
-  /** An address that signs the user in, once, and leads on to the target; the target itself when there is none. */
+  /**
+   * Returns an address that signs the user in once and leads to `targetUrl`. Without a ticket, returns `targetUrl`
+   * itself.
+   */
   async resolveAuthenticatedWebsiteUrl(targetUrl: string, { purpose, locale }: WebsiteSignIn): Promise<string> {
     if (!targetUrl) return targetUrl
     try {
@@ -33,12 +36,14 @@ export class WebsiteAuthService {
     return targetUrl
   }
 
-  /** A ticket signs in whoever has it, so an address with one is not for the user's screen, which others may see. */
+  /**
+   * True for an address that signs in whoever opens it. Never show such an address: viewers may see the user's screen.
+   */
   holdsTicket(url: string): boolean {
     return url.includes(signInPath)
   }
 
-  /** The ticket is good on the marketplace's own host only, and never goes over an open line. */
+  /** Sends a ticket only to the marketplace's own host, and only over HTTPS. */
   normalizeRedirectUrl(url: string): string {
     const address = URL.parse(url)
     if (!address) return url

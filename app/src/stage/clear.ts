@@ -1,18 +1,18 @@
 import { errorText, type Result } from '../../../shared/results.ts'
 import type { Panel } from '../pages/control-panel/panel.ts'
 import { apiService } from '../services/api-service.ts'
-import { untilHeard } from '../services/late-answer.ts'
+import { retryUntilAnswered } from '../services/late-answer.ts'
 import { reasonOf } from '../services/user-language.ts'
-import { light } from './operations.ts'
+import { triggerOverlay } from './operations.ts'
 import { stage } from './stage.ts'
 
-/** What can be taken off the stage. */
+/** What can be removed from VTube Studio's scene. */
 export type CleanupAction = 'expressions' | 'items' | 'postfx' | 'camera'
 
-/** Why a reset did not work, or null when it did. */
-export type ResetFault = string | null
+/** Why a reset failed, or null if it worked. */
+export type ResetProblem = string | null
 
-export async function takeOffStage(panel: Panel, action: CleanupAction): Promise<ResetFault> {
+export async function clearFromScene(panel: Panel, action: CleanupAction): Promise<ResetProblem> {
   try {
     const result = await resets[action](panel)
     return !result || result.success ? null : reasonOf(result)
@@ -21,50 +21,50 @@ export async function takeOffStage(panel: Panel, action: CleanupAction): Promise
   }
 }
 
-/** VTube Studio lists an item until it has faded out, which takes up to two seconds. */
+/** VTube Studio still lists an item while it fades out, which takes up to two seconds. */
 const fadeMs = 2500
-let fadedBy = 0
+let fadeEndsAt = 0
 
 export function areItemsFading(): boolean {
-  return Date.now() < fadedBy
+  return Date.now() < fadeEndsAt
 }
 
 const resets: Readonly<Record<CleanupAction, (panel: Panel) => Promise<Result | undefined>>> = {
   async expressions(panel) {
-    // The rest of a folder would still come on
-    await stage.untilLeft()
+    // Wait, or the expression folder that is still running would turn on its remaining expressions
+    await stage.untilStepsEnd()
     return panel.getTab('expressions')?.endExpressions()
   },
   async items(panel) {
     const result = await panel.getTab('items')?.clearStage()
-    if (result?.success) fadedBy = Date.now() + fadeMs
+    if (result?.success) fadeEndsAt = Date.now() + fadeMs
     return result
   },
   async postfx(panel) {
     return panel.getTab('postfx')?.endEffects(0.25)
   },
   async camera(panel) {
-    // A move that goes on would bring the model away again
+    // Stop a running camera move first, or it would move the model again
     await panel
       .getTab('cameras')
       ?.stopCamera({ silent: true })
       .catch(() => {})
-    const usualPlace = { positionX: 0, positionY: 0, rotation: 0, size: 0 }
-    return untilHeard(() => apiService.cpMoveModel({ ...usualPlace, time: 0.2 }))
+    const defaultPlacement = { positionX: 0, positionY: 0, rotation: 0, size: 0 }
+    return retryUntilAnswered(() => apiService.cpMoveModel({ ...defaultPlacement, time: 0.2 }))
   },
 }
 
-/** Sends no reload, and counts only what VTube Studio itself confirms. */
-export async function resetColorOverlay(panel: Panel): Promise<ResetFault> {
+/** Turns off the colour overlay without reloading the model. Fails unless VTube Studio confirms it. */
+export async function resetColorOverlay(panel: Panel): Promise<ResetProblem> {
   try {
-    const outcome = await light(panel, 'builtin_off')
+    const outcome = await triggerOverlay(panel, 'builtin_off')
     return !outcome || outcome.confirmed ? null : reasonOf(outcome) || '未能确认屏幕光源着色已经关闭'
   } catch (error) {
     return errorText(error) || '屏幕光源着色清理失败'
   }
 }
 
-/** Those of workflows and live presets. The user's own stay on the model. */
+/** Removes the model colours of workflows and live presets, but not the user's own. */
 export async function clearPresetModelStyleLayer(panel: Panel): Promise<void> {
   const answer = await panel.getTab('modelStyles')?.applyModelStyleForWorkflow({ groups: [] })
   if (answer && !answer.success) console.warn('[Stage] colours of the last show were not cleared:', answer.error)

@@ -4,7 +4,7 @@ import type { PlayableStep } from '../pages/control-panel/workflow/workflow-reco
 import { i18n } from '../services/i18n.ts'
 import { inUserLanguage } from '../services/user-language.ts'
 
-/** Waits for the user in the middle of a show. To back out is to stop. */
+/** Pauses a show until the user continues it. Closing the dialog stops the show. */
 export async function askToContinue(step: PlayableStep, signal: AbortSignal): Promise<'continue' | 'stop'> {
   if (signal.aborted) return 'stop'
   const dialog = new Modal<'continue'>({ layer: 'cp-dialog-overlay', content: box => view(step, box) })
@@ -27,7 +27,7 @@ function view({ targetName }: PlayableStep, dialog: Modal<'continue'>) {
   `
 }
 
-/** A button that has the focus takes the key itself. */
+/** Continues when Enter is pressed, unless a button has the focus and handles the key itself. */
 function continueOnEnter(event: KeyboardEvent, dialog: Modal<'continue'>): void {
   if (event.key !== 'Enter' || event.target instanceof HTMLButtonElement) return
   event.preventDefault()

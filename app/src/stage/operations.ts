@@ -9,17 +9,19 @@ import type { ExecutionAction, TabResource } from '../pages/control-panel/resour
 import type { PlayableStep } from '../pages/control-panel/workflow/workflow-records.ts'
 import { apiService } from '../services/api-service.ts'
 import { strategyFor, targetIdOf } from './strategies.ts'
+import type { WantedExpressions } from './wanted-expressions.ts'
 
 interface StepWork {
   readonly panel: Panel
   readonly step: PlayableStep
   readonly id: string
-  /** The show has ended, so what still waits for its turn is not wanted any more. */
+  readonly expressions: WantedExpressions
+  /** True after the end of the show. Parts of the step that haven't begun by then must not begin. */
   readonly isOver: () => boolean
 }
 
 interface Operation {
-  /** The next show waits for its end, even after a stop: a model on its way, or half a folder. */
+  /** The next show waits until this step has ended, even if its own show was stopped. */
   readonly holdsStage?: true
   readonly run: (work: StepWork) => Promise<unknown> | undefined
 }
@@ -28,29 +30,34 @@ interface Operation {
 const modelSwitches = new ExclusiveGate()
 let lastModelId = ''
 
-/** False when another model has been asked for since: this one may be gone before anybody sees it ready. */
+/** Returns false if another model has been requested since. */
 export function isLastModel(modelId: string): boolean {
   return modelId === lastModelId
 }
 
-/** A show changes the stage all the time: it tells only what fails. */
+/** A show changes the scene all the time, so successful changes show no message. */
 const quietly = { silent: true } as const
 
 const operations: Readonly<Record<ExecutionAction, Operation>> = {
-  triggerHotkey: { run: ({ panel, id }) => panel.getTab('expressions')?.triggerHotkeyForWorkflow(id) },
-  runFolder: { holdsStage: true, run: ({ panel, step, id }) => folderTabOf(panel, step)?.runFolder(id, quietly) },
+  triggerHotkey: { run: ({ expressions, id }) => expressions.toggle(id) },
+  runFolder: {
+    holdsStage: true,
+    run: work => (work.step.moduleId === 'cameras' ? runCameras(work) : runExpressions(work)),
+  },
   runItemFolder: { run: ({ panel, id, isOver }) => panel.getTab('items')?.runFolderForWorkflow(id, { isOver }) },
   loadItem: { run: ({ panel, id, step, isOver }) => panel.getTab('items')?.loadItemForWorkflow(id, { step, isOver }) },
   applyItemScene: {
     run: ({ panel, id, step, isOver }) => panel.getTab('items')?.applyItemSceneForWorkflow(id, { step, isOver }),
   },
-  restoreCamera: { run: ({ panel, id }) => panel.getTab('cameras')?.restoreCamera(id, quietly) },
+  restoreCamera: {
+    run: work => withCameras(work, [work.id], () => work.panel.getTab('cameras')?.restoreCamera(work.id, quietly)),
+  },
   switchBackground: {
     holdsStage: true,
     run: ({ panel, id }) => panel.getTab('backgrounds')?.switchBackground(id, quietly),
   },
   applyPhysicsWind: { run: ({ panel, id, step }) => panel.getTab('backgrounds')?.applyPhysicsWind(id, windOf(step)) },
-  triggerColorOverlay: { holdsStage: true, run: ({ panel, id, isOver }) => light(panel, id, isOver) },
+  triggerColorOverlay: { holdsStage: true, run: ({ panel, id, isOver }) => triggerOverlay(panel, id, isOver) },
   activatePreset: {
     holdsStage: true,
     run: ({ panel, id }) => panel.getTab('postfx')?.activatePreset(id, quietly),
@@ -59,7 +66,7 @@ const operations: Readonly<Record<ExecutionAction, Operation>> = {
     holdsStage: true,
     run({ panel, id, isOver }) {
       lastModelId = id
-      return modelSwitches.run(async () => (isOver() ? undefined : bringModel(panel, id, isOver)))
+      return modelSwitches.run(async () => (isOver() ? undefined : loadModel(panel, id, isOver)))
     },
   },
   applyModelStyle: {
@@ -68,7 +75,7 @@ const operations: Readonly<Record<ExecutionAction, Operation>> = {
   },
 }
 
-/** Null where there is nothing to run: the target is gone, or is a folder that only sorts. */
+/** Null if there is nothing to run: the target is gone, or is a folder that only groups cards. */
 export function operationFor(panel: Panel, step: PlayableStep, resource: TabResource | null): Operation | null {
   const action = strategyFor(panel, step)?.action
   if (!action || !Object.hasOwn(operations, action) || !targetIdOf(step)) return null
@@ -80,7 +87,29 @@ function folderTabOf(panel: Panel, { moduleId }: PlayableStep) {
   return moduleId === 'expressions' || moduleId === 'cameras' ? panel.getTab(moduleId) : undefined
 }
 
-/** Some targets can be used although their tab does not list them now, by what the step itself knows of them. */
+function runExpressions({ panel, id, expressions }: StepWork): Promise<void> | undefined {
+  const tab = panel.getTab('expressions')
+  const members = tab?.getWorkflowFolderResources(id).map(member => member.id) ?? []
+  return tab?.runFolder(id, expressions.toggleAll(members))
+}
+
+function runCameras(work: StepWork): Promise<void> {
+  const tab = work.panel.getTab('cameras')
+  return withCameras(work, tab?._store.getMembers(work.id) ?? [], () => tab?.runFolder(work.id, quietly))
+}
+
+/** Moves the camera, then forgets the wanted state of the expressions that these cameras may have changed. */
+async function withCameras(
+  { panel, expressions }: StepWork,
+  cameraIds: readonly string[],
+  move: () => Promise<void> | undefined,
+): Promise<void> {
+  await move()
+  const store = panel.getTab('cameras')?._store
+  expressions.forget(cameraIds.flatMap(id => store?.getCamera(id)?.expressionIds ?? []))
+}
+
+/** Returns true for targets that can be used without being listed in their tab: the step contains what is needed. */
 function canRunUnlisted(panel: Panel, step: PlayableStep): boolean {
   const { moduleId, type, params } = step
   if (moduleId === 'cameras') return Boolean(panel.getTab('cameras')?._store.getCamera(targetIdOf(step)))
@@ -88,28 +117,29 @@ function canRunUnlisted(panel: Panel, step: PlayableStep): boolean {
   return type === 'co_light' || type === 'item' || type === 'itemScene' || type === 'model'
 }
 
-/** The wind blows as long as its clip is. */
+/** Takes the duration of the wind from the length of its clip. */
 function windOf({ params, durationMs = 0 }: PlayableStep): UnknownRecord {
   const { durationSeconds: _own, ...wind } = recordOf(params?.physicsWind)
   return durationMs > 0 ? { ...wind, durationSeconds: durationMs / 1000 } : wind
 }
 
-async function bringModel(panel: Panel, id: string, isOver: () => boolean): Promise<SwitchResult | undefined> {
+async function loadModel(panel: Panel, id: string, isOver: () => boolean): Promise<SwitchResult | undefined> {
   const models = panel.getTab('models')
-  // The tab does nothing for the model on stage, which its user may have changed in VTube Studio since
-  if (models?._currentModelID === id) models.showOnStage(await modelOnStage(id))
+  // The tab ignores a switch to the model that it believes is loaded, but the user may have loaded another one in VTube
+  // Studio
+  if (models?._currentModelID === id) models.showOnStage(await readLoadedModelId(id))
   const isBusy = (outcome: SwitchResult) => !outcome.success && 'reason' in outcome && outcome.reason === 'switching'
   return whenFree(async () => models?.switchModel(id, quietly), isBusy, isOver)
 }
 
-/** Its id, empty for none. While VTube Studio is silent it is the known one. */
-export async function modelOnStage(known: string): Promise<string> {
+/** Returns the id of the loaded model, empty for none, or `known` if VTube Studio doesn't answer. */
+export async function readLoadedModelId(known: string): Promise<string> {
   const answer = await apiService.cpGetCurrentModel()
   if (answer.success) return answer.model.modelID
   return isNobodyOnStage(answer) ? '' : known
 }
 
-export function light(
+export function triggerOverlay(
   panel: Panel,
   presetId: string,
   isOver = () => false,
@@ -118,24 +148,24 @@ export function light(
   return whenFree(async () => panel.getTab('postfx')?.triggerColorOverlayForWorkflow(presetId), isBusy, isOver)
 }
 
-/** How long a change that is under way may hold up the next. */
-const busyMs = 30_000
+/** How long the next change waits for one that is still running. */
+const maxBusyMs = 30_000
 
-/** VTube Studio makes some changes one at a time. The last one may be that of a click, or of a stopped show. */
+/** Repeats a change while VTube Studio is busy with another one, such as a user's click or a step of a stopped show. */
 async function whenFree<Outcome>(
   ask: () => Promise<Outcome | undefined>,
   isBusy: (outcome: Outcome) => boolean,
   isOver: () => boolean,
 ): Promise<Outcome | undefined> {
-  const patience = Date.now() + busyMs
+  const deadline = Date.now() + maxBusyMs
   for (;;) {
     const outcome = await ask()
-    if (!outcome || !isBusy(outcome) || isOver() || Date.now() > patience) return outcome
+    if (!outcome || !isBusy(outcome) || isOver() || Date.now() > deadline) return outcome
     await delay(200)
   }
 }
 
-/** Leaves the model where a camera move has brought it. */
+/** Stops a camera move and leaves the model where it is. */
 export function haltCamera(panel: Panel): void {
   void panel.getTab('cameras')?.stopCamera({ silent: true })
 }

@@ -1,7 +1,7 @@
 import type { ModelConfigReloadStatus } from '../pages/control-panel/reload-status.ts'
 import type { PlayableStep } from '../pages/control-panel/workflow/workflow-records.ts'
 
-/** Which of the model's settings a workflow depends on. VTube Studio takes them over only with a reload. */
+/** The model settings that a workflow depends on. VTube Studio applies changes only when it reloads the model. */
 export interface ConfigDomains {
   readonly expressions: boolean
   readonly backgrounds: boolean
@@ -13,26 +13,26 @@ export function domainsOf(steps: readonly PlayableStep[]): ConfigDomains {
   return { expressions: has('expressions'), backgrounds: has('backgrounds'), colorOverlay: has('colorOverlay') }
 }
 
-/** Null for a step that no reload of the model changes anything for. */
+/** Null if the step doesn't depend on these settings. */
 export function domainOf({ moduleId, type }: PlayableStep): keyof ConfigDomains | null {
   if (moduleId === 'expressions' || type === 'expression' || type === 'expressionFolder') return 'expressions'
   if (moduleId === 'backgrounds' || type === 'background' || type === 'backgroundFolder') return 'backgrounds'
   return type === 'co_light' || moduleId === 'colorOverlay' ? 'colorOverlay' : null
 }
 
-/** Whether something waits for a reload that these steps need. */
+/** Returns true if the model must be reloaded before these steps work. */
 export function scriptNeedsCachedModelConfigApply(
   steps: readonly PlayableStep[],
   status: ModelConfigReloadStatus,
 ): boolean {
-  const [used, waiting] = [domainsOf(steps), domainsInWait(status)]
-  return configDomains.some(domain => used[domain] && waiting[domain])
+  const [used, pending] = [domainsOf(steps), pendingDomains(status)]
+  return configDomains.some(domain => used[domain] && pending[domain])
 }
 
 const configDomains = ['expressions', 'backgrounds', 'colorOverlay'] as const
 
-/** What the model has not taken over yet. */
-export function domainsInWait({ domains }: ModelConfigReloadStatus): ConfigDomains {
+/** The settings that have changed since VTube Studio last loaded the model. */
+export function pendingDomains({ domains }: ModelConfigReloadStatus): ConfigDomains {
   const { expressions, backgrounds, colorOverlay } = domains
   return {
     expressions: expressions.needsReload,

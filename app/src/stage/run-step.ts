@@ -1,60 +1,81 @@
 import { waitFor } from '../../../shared/async/exact-wait.ts'
+import { failure, isConnectionLost, isNobodyOnStage, type Result } from '../../../shared/results.ts'
 import type { PlayableStep } from '../pages/control-panel/workflow/workflow-records.ts'
 import { isVtsClosed } from '../services/late-answer.ts'
+import { showWarning } from '../utils/toast.ts'
 import { isLastModel, operationFor } from './operations.ts'
 import { scriptNeedsCachedModelConfigApply } from './reload-need.ts'
 import type { Show } from './show.ts'
 import { failureText, hasFailed, isAutomaticOverlayOff } from './step-failure.ts'
-import { delaysOf, resourceOf, strategyFor, targetIdOf } from './strategies.ts'
+import { delaysOf, isNotLoaded, resourceOf, strategyFor, targetIdOf } from './strategies.ts'
 import { warnOfVts } from './vts-warning.ts'
 
-/** Runs one step with its delays and gives the answer of its tab. What has no target any more is passed over. */
+/** Runs one step with its delays and returns the answer of its tab. Skips steps whose target is gone. */
 export async function executeStep(show: Show, step: PlayableStep): Promise<unknown> {
-  const { panel, signal } = show
-  if (step.type === 'wait') return show.follow(step, waitFor(holdOf(step), signal))
+  const { panel, signal, expressions, outcomes } = show
+  if (step.type === 'wait') return show.follow(step, waitFor(waitMsOf(step), signal))
   if (step.type === 'manual') return show.follow(step, show.waitForUser(step))
   const resource = resourceOf(panel, step)
   const operation = operationFor(panel, step, resource)
-  if (!operation) return undefined
+  if (!operation) {
+    if (isNotLoaded(panel, step.moduleId)) outcomes.countUnlisted()
+    return undefined
+  }
   const strategy = strategyFor(panel, step, resource)
   const delays = delaysOf(step, strategy)
 
   await waitFor(delays.before, signal)
   if (show.isOver) return undefined
-  const work = operation.run({ panel, step, id: targetIdOf(step), isOver: () => show.isOver })
-  const result = await show.follow(step, work, operation.holdsStage)
-  if (strategy?.action === 'triggerHotkey' && hasFailed(result)) tellOfFailedKey(show, step, result)
+  const work = operation.run({ panel, step, id: targetIdOf(step), expressions, isOver: () => show.isOver })
+  const isBarrier = strategy?.apiBarrier === true
+  const result = await show.follow(step, work, operation.holdsStage).catch(error => {
+    noteOutcome(show, isBarrier, failure(error))
+    throw error
+  })
+  if (!isAutomaticOverlayOff(step)) noteOutcome(show, isBarrier, result)
+  if (strategy?.action === 'triggerHotkey' && hasFailed(result)) showHotkeyFailure(show, step, result)
   await waitFor(delays.after, signal)
   if (strategy?.action === 'switchModel' && !hasFailed(result)) await settleAfterModelSwitch(show, targetIdOf(step))
   return result
 }
 
-/** Nothing else may run beside it, and nothing goes on after its failure. */
+/** Counts the result of a step, but not a failure that ends the show or comes after its end. */
+function noteOutcome({ isOver, outcomes }: Show, isBarrier: boolean, result: unknown): void {
+  if (!hasFailed(result) || !(isBarrier || isOver)) outcomes.note(result)
+}
+
+/** Runs a step that must run alone, and ends the show if the step fails. */
 export async function passBarrier(show: Show, step: PlayableStep): Promise<void> {
   const result = await executeStep(show, step)
   if (!hasFailed(result)) return
-  // Lighting goes with VTube Studio. The music plays on, and a loop brings the rest back when VTube Studio is there again
+  // Without VTube Studio there is no lighting to turn off. The music goes on, and a loop repeats the steps once VTube
+  // Studio runs again
   if (isAutomaticOverlayOff(step) && (await isVtsClosed())) return
   if (!show.isOver) show.fail(step, result)
 }
 
-/** Milliseconds that a wait takes. */
-export function holdOf({ waitDuration, delay }: PlayableStep): number {
+/** Milliseconds that a wait step takes. */
+export function waitMsOf({ waitDuration, delay }: PlayableStep): number {
   return 1000 * (waitDuration || delay || 0)
 }
 
-/** Keys have no tab that would tell of it. */
-function tellOfFailedKey(show: Show, step: PlayableStep, result: unknown): void {
-  if (show.hasToldOfKey || show.isOver) return
-  show.hasToldOfKey = true
-  warnOfVts(failureText(step, result))
+/** Shows why a hotkey failed, once per show. The other tabs show their own messages. */
+function showHotkeyFailure(show: Show, step: PlayableStep, result: unknown): void {
+  if (show.hasShownHotkeyFailure || show.isOver) return
+  show.hasShownHotkeyFailure = true
+  const isUnavailable = isConnectionLost(result as Result) || isNobodyOnStage(result as Result)
+  const showMessage = isUnavailable ? warnOfVts : showWarning
+  showMessage(failureText(step, result))
 }
 
-/** Later steps need the new model's own keys. What it then lacks of the panel's settings is loaded into it. */
-async function settleAfterModelSwitch({ panel, script, signal }: Show, modelId: string): Promise<void> {
+/**
+ * Waits for the new model's hotkeys, then reloads the model if the next steps need settings that aren't applied yet.
+ */
+async function settleAfterModelSwitch({ panel, script, signal, expressions }: Show, modelId: string): Promise<void> {
   if (signal.aborted || !isLastModel(modelId)) return
   const options = { timeoutMs: 15_000, notifyTabs: true, refreshConfigStatus: true, reason: 'workflow-model-switch' }
   await panel.waitForModelContext(modelId, options)
+  expressions.readCurrent()
   const statusBefore = panel.getModelConfigReloadState()
   if (signal.aborted || !scriptNeedsCachedModelConfigApply(script.steps, statusBefore)) return
   const reason = 'workflow-model-switch-config-apply'

@@ -1,22 +1,29 @@
 import { waitUntil } from '../../../shared/async/exact-wait.ts'
 import type { WorkflowExecutionStrategy } from '../pages/control-panel/resource.ts'
 import type { PlayableStep } from '../pages/control-panel/workflow/workflow-records.ts'
-import { executeStep, holdOf, passBarrier } from './run-step.ts'
+import { executeStep, passBarrier, waitMsOf } from './run-step.ts'
 import type { Show } from './show.ts'
 import { delaysOf, resourceOf, strategyFor } from './strategies.ts'
 
-/** Starts each step at its time, whatever else still runs. */
+/** How long before an expression step VTube Studio is asked for the current expressions. */
+const lookAheadMs = 200
+
+/** Starts each step at its time, even if earlier steps are still running. */
 export async function runTimeline(show: Show, steps: readonly PlayableStep[]): Promise<void> {
   const running = new RunningSteps()
   let begin = performance.now()
   for (const { step, startMs, isBarrier } of inTimeOrder(show, steps)) {
-    begin += await waitAwake(show, begin + startMs)
+    if (step.moduleId === 'expressions') {
+      begin += await waitIgnoringSleep(show, begin + startMs - lookAheadMs)
+      show.expressions.look()
+    }
+    begin += await waitIgnoringSleep(show, begin + startMs)
     if (isBarrier) await running.settled()
     if (show.isOver) break
     if (step.type === 'wait') {
-      begin += await waitAwake(show, performance.now() + (holdOf(step) || step.durationMs || 0))
+      begin += await waitIgnoringSleep(show, performance.now() + (waitMsOf(step) || step.durationMs || 0))
     } else if (step.type === 'manual') {
-      // All later steps wait as long as the user does
+      // All later steps are delayed by the time that the user takes
       const pausedAt = performance.now()
       await executeStep(show, step)
       begin += performance.now() - pausedAt
@@ -26,20 +33,20 @@ export async function runTimeline(show: Show, steps: readonly PlayableStep[]): P
   await running.settled()
 }
 
-/** A wait that ends so late has not stuttered: the computer was asleep. */
-const shortestSleepMs = 5000
+/** If a wait ends later than this, the computer was asleep. */
+const minSleepMs = 5000
 
 /**
- * Waits until a moment, and gives how long the computer has slept meanwhile. Steps, playhead and music go on where they
- * were: all that was due in the night would come at once, and VTube Studio refuse half of it.
+ * Waits until a moment and returns how long the computer slept meanwhile. Steps, playhead and music continue where they
+ * were, since VTube Studio would refuse many of the missed steps if they all came at once.
  */
-async function waitAwake(show: Show, moment: number): Promise<number> {
+async function waitIgnoringSleep(show: Show, moment: number): Promise<number> {
   let sleptMs = 0
   for (let now = performance.now(); now < moment + sleptMs && !show.isOver; now = performance.now()) {
-    const nextLook = Math.min(now + 1000, moment + sleptMs)
-    await waitUntil(nextLook, show.signal)
-    const lateMs = performance.now() - nextLook
-    if (lateMs < shortestSleepMs || show.isOver) continue
+    const nextCheck = Math.min(now + 1000, moment + sleptMs)
+    await waitUntil(nextCheck, show.signal)
+    const lateMs = performance.now() - nextCheck
+    if (lateMs < minSleepMs || show.isOver) continue
     sleptMs += lateMs
     show.goBack(lateMs)
   }
@@ -52,7 +59,7 @@ interface PlannedStep {
   readonly isBarrier: boolean
 }
 
-/** At one moment, the steps that VTube Studio stops answering for come last. */
+/** Sorts the steps by their start. Barriers come last, because VTube Studio doesn't answer while they run. */
 function inTimeOrder({ panel }: Show, steps: readonly PlayableStep[]): readonly PlannedStep[] {
   return steps
     .filter(isEnabled)
@@ -60,12 +67,12 @@ function inTimeOrder({ panel }: Show, steps: readonly PlayableStep[]): readonly 
     .sort((one, other) => one.startMs - other.startMs || Number(one.isBarrier) - Number(other.isBarrier))
 }
 
-/** Plays steps that have no times: one group after another, the steps of a group at once. */
+/** Plays steps that have no times: one phase after the other, and the steps of a phase together. */
 export async function playPhases(show: Show, steps: readonly PlayableStep[]): Promise<void> {
-  let left = steps.filter(isEnabled)
-  while (left.length > 0 && !show.isOver) {
-    const phase = nextPhase(left.map(step => phaseStep(show, step)))
-    left = left.slice(phase.length)
+  let remaining = steps.filter(isEnabled)
+  while (remaining.length > 0 && !show.isOver) {
+    const phase = nextPhase(remaining.map(step => phaseStep(show, step)))
+    remaining = remaining.slice(phase.length)
     const [first] = phase
     if (phase.length === 1 && first?.isBarrier) await runAlone(show, first)
     else await runTogether(show, phase)
@@ -92,7 +99,10 @@ function phaseStep({ panel }: Show, step: PlayableStep): PhaseStep {
   return { step, strategy, isBoundary, isBarrier: isBoundary || Boolean(strategy?.apiBarrier) || before + after > 0 }
 }
 
-/** One that can wait for the end of its phase takes along all that follows up to the next boundary. */
+/**
+ * Returns the steps up to the next barrier. If the first step can wait for the end of its phase, the phase goes on to
+ * the next boundary.
+ */
 function nextPhase(steps: readonly PhaseStep[]): readonly PhaseStep[] {
   const [first, ...others] = steps
   if (!first) return []
@@ -117,14 +127,14 @@ async function runTogether(show: Show, steps: readonly PhaseStep[]): Promise<voi
   }
 }
 
-/** Of steps that exclude each other the last one counts, in the place of the first. */
+/** Of steps that exclude each other, keeps the last one, at the position of the first. */
 function lastOfEachGroup(steps: readonly PhaseStep[]): readonly PhaseStep[] {
   const chosen = new Map<unknown, PhaseStep>()
   for (const step of steps) chosen.set(step.strategy?.exclusiveGroup || step, step)
   return [...chosen.values()]
 }
 
-/** Steps that nobody waits for at once. One that throws has only failed. */
+/** Collects running steps, to wait for them later. An error in a step is only logged. */
 class RunningSteps {
   #steps: Promise<unknown>[] = []
 

@@ -8,11 +8,11 @@ import { type FakeHost, fakeStage } from '../pages/control-panel/workflow/fake-h
 import { normalizedStep } from '../pages/control-panel/workflow/normalize.ts'
 import { apiService } from '../services/api-service.ts'
 import { areItemsFading } from './clear.ts'
-import { stage } from './stage.ts'
+import { Stage, stage } from './stage.ts'
 
 vi.mock('../utils/toast.ts')
 
-/** The dialog that is open, as the keyboard meets it. */
+/** Closes the open dialog by a key. */
 const dialog = vi.hoisted(() => ({ press: (_key: string) => {} }))
 
 vi.mock('../components/modal.ts', () => ({
@@ -38,7 +38,7 @@ beforeEach(() => {
   bridge.reset()
   host = fakeStage()
   vi.stubGlobal('HTMLButtonElement', class {})
-  // A move of the camera takes a moment to stop
+  // A camera move takes a moment to stop
   Object.assign(host.tabs.get('cameras') ?? {}, { stopCamera: () => take('camera stops', 300) })
   Object.assign(host.tabs.get('modelStyles') ?? {}, { prepareWorkflowStartModelStyles: () => take('own colours', 500) })
   Object.assign(host, {
@@ -62,7 +62,7 @@ async function reset() {
   host.note(areItemsFading() ? 'items fade' : 'no items')
 }
 
-/** Its clock goes on, and nothing else. */
+/** Advances the clock by an hour without running any timers. */
 function sleepForAnHour() {
   const clock = performance.now.bind(performance)
   vi.spyOn(performance, 'now').mockImplementation(() => clock() + 3_600_000)
@@ -187,10 +187,26 @@ test.each<readonly [what: string, atMs: number, event: () => unknown, more: read
   ].map(step => normalizedStep({ ...step, id: step.targetId }))
   const { id } = host.store.createScript()
   const script = host.store.updateScript(id, { steps })
-  host.watch()
+  host.startJournal()
   void host._runScript().then(() => host.note(`the end at ${script?.playheadMs}`))
   await pass(atMs)
   void event()
   await pass(20_000)
   expect(host.journal).toEqual(calls.split(/,\s+/))
+})
+
+test('a stopped show goes on after a restart of the launcher as without one, until the stage is cleared', async () => {
+  CPPlaybackCleanup.save({ enabled: false, items: true, postfx: false })
+  const steps = [0, 5000].map(startMs => normalizedStep({ type: 'item', moduleId: 'items', targetId: 'hat', startMs }))
+  const { id } = host.store.createScript()
+  const script = host.store.updateScript(id, { steps })
+  const broughtUntil = () => Math.round(new Stage().sceneShownUntil(id, script?.playheadMs ?? 0) / 1000)
+  void host._runScript()
+  await pass(3000)
+  expect(broughtUntil()).toBe(0)
+  host._stopRun()
+  expect(broughtUntil()).toBeGreaterThan(0)
+  void reset()
+  expect(broughtUntil()).toBe(0)
+  await pass(5000)
 })

@@ -3,19 +3,21 @@ import type { PlayableStep, WorkflowScript } from '../pages/control-panel/workfl
 import { askToContinue } from './manual-dialog.ts'
 import { haltCamera } from './operations.ts'
 import { runTimeline } from './schedule.ts'
-import { tellOfFailedStep } from './step-failure.ts'
+import { showStepFailure } from './step-failure.ts'
+import { StepOutcomes } from './step-outcomes.ts'
+import { WantedExpressions } from './wanted-expressions.ts'
 
-/** What is played, and who hears of it. */
-export interface Piece {
+/** A workflow to play, and the functions that are called meanwhile. */
+export interface PlayRequest {
   readonly panel: Panel
-  /** Its playhead moves with the show. */
+  /** The show changes its `playheadMs`. */
   readonly script: WorkflowScript
   readonly music?: Music
-  /** The show or its playhead has another state. */
+  /** Called when the show begins, pauses, continues or ends. */
   readonly onChange?: () => void
-  /** A step has begun or ended. */
+  /** Called when a step begins or ends. */
   readonly onStep?: () => void
-  /** Keeps the playhead where the show has left it. */
+  /** Called at the end of the show, unless it failed. */
   readonly savePlayhead?: () => void
 }
 
@@ -24,12 +26,12 @@ interface Music {
   stop(): void
 }
 
-/** The steps from a time on, which they count from. None when it lies behind the end. */
+/** Returns the steps after a playhead position, from which their times count. Empty behind the last step. */
 export type StepsFrom = (playheadMs: number) => Promise<readonly PlayableStep[]>
 
-/** A wish for the stage, from the click on. It is aborted when it is given up, and at the end of its show. */
+/** A request to play something, made at the click. It is aborted when it is cancelled, and when its show ends. */
 export class Turn extends AbortController {
-  /** Empty for a workflow of the user's own. */
+  /** Id of the live preset. Empty for a workflow of the user's own. */
   readonly preset: string
 
   constructor(preset = '') {
@@ -38,37 +40,37 @@ export class Turn extends AbortController {
   }
 }
 
-/**
- * One play of one script. Whatever it has set going asks its signal, and ends with it: what a stopped show still waits for
- * touches nothing of the next one.
- */
+/** One run of a workflow. Its steps check `signal`, so that a stopped show can't change the scene of the next one. */
 export class Show {
-  readonly piece: Piece
+  readonly request: PlayRequest
   readonly turn: Turn
-  /** Nothing can refuse it any more. */
+  /** True once all checks have passed and the first step may begin. */
   isPlaying = false
-  /** Steps whose tab is at them, by their ids. The newest is the last. */
-  readonly stepsAtWork = new Set<string>()
-  /** How it ends, unless it is given up. */
+  /** Ids of the steps that are running, in the order of their start. */
+  readonly runningSteps = new Set<string>()
+  /** How the show ends, unless it is cancelled. */
   end: 'completed' | 'failed' | 'stopped' = 'stopped'
-  /** A fault of keys has been told: while VTube Studio is gone, all of them say the same. */
-  hasToldOfKey = false
+  /** Whether the user has seen why a hotkey failed. Without VTube Studio, all hotkeys fail for the same reason. */
+  hasShownHotkeyFailure = false
+  readonly outcomes = new StepOutcomes()
+  readonly expressions: WantedExpressions
   readonly #unfinished = new Set<Promise<unknown> | undefined>()
-  /** The moment at which the timeline stood at 0, while playhead and music go on. */
+  /** Time of `performance.now()` at which the playhead was at 0. Null while the show is paused. */
   #begin: number | null = null
 
-  constructor(piece: Piece, turn = new Turn()) {
-    this.piece = piece
+  constructor(request: PlayRequest, turn = new Turn()) {
+    this.request = request
     this.turn = turn
+    this.expressions = new WantedExpressions(request.panel)
     this.signal.addEventListener('abort', () => this.#finish())
   }
 
   get panel(): Panel {
-    return this.piece.panel
+    return this.request.panel
   }
 
   get script(): WorkflowScript {
-    return this.piece.script
+    return this.request.script
   }
 
   get signal(): AbortSignal {
@@ -79,20 +81,21 @@ export class Show {
     return this.signal.aborted
   }
 
-  /** In milliseconds. */
+  /** Milliseconds. */
   get playheadMs(): number {
     return this.#begin === null ? this.script.playheadMs : performance.now() - this.#begin
   }
 
-  /** From the playhead to the end, and from the beginning again while the workflow loops. */
+  /** Plays from the playhead to the end, and again from the beginning if the workflow loops. */
   async play(stepsFrom: StepsFrom): Promise<void> {
+    this.expressions.readCurrent()
     for (let from = this.script.playheadMs; !this.isOver; from = 0) {
       const steps = await stepsFrom(from)
       if (steps.length > 0) {
-        this.#go(from)
+        this.#startPlayhead(from)
         await runTimeline(this, steps)
         if (this.isOver) return
-        this.#rest()
+        this.#pausePlayhead()
         this.script.playheadMs = 0
         if (!this.script.meta.loopPlayback) break
         haltCamera(this.panel)
@@ -101,63 +104,59 @@ export class Show {
     if (!this.isOver) this.end = 'completed'
   }
 
-  // Playhead and music go together
-
-  #go(playheadMs: number): void {
+  #startPlayhead(playheadMs: number): void {
     this.script.playheadMs = playheadMs
     this.#begin = performance.now() - playheadMs
-    this.piece.music?.start(playheadMs)
-    this.piece.onChange?.()
+    this.request.music?.start(playheadMs)
+    this.request.onChange?.()
   }
 
   goBack(milliseconds: number): void {
-    this.#go(this.playheadMs - milliseconds)
+    this.#startPlayhead(this.playheadMs - milliseconds)
   }
 
-  #rest(): void {
+  #pausePlayhead(): void {
     this.script.playheadMs = this.playheadMs
     this.#begin = null
-    this.piece.music?.stop()
+    this.request.music?.stop()
   }
 
-  /** To back out is to stop. */
+  /** Pauses the show until the user continues it. Closing the dialog stops the show. */
   async waitForUser(step: PlayableStep): Promise<void> {
     const isTimed = this.#begin !== null
-    this.#rest()
+    this.#pausePlayhead()
     if ((await askToContinue(step, this.signal)) === 'stop') this.turn.abort()
-    else if (isTimed) this.#go(this.script.playheadMs)
+    else if (isTimed) this.#startPlayhead(this.script.playheadMs)
   }
 
-  // Steps
-
-  /** `holdsStage`: no other show can begin beside it, also after a stop. */
+  /** Marks a step as running until `work` ends. With `holdsStage`, the next show waits for it even after a stop. */
   async follow(step: PlayableStep, work: Promise<unknown> | undefined, holdsStage = false): Promise<unknown> {
-    this.stepsAtWork.add(step.id)
+    this.runningSteps.add(step.id)
     if (holdsStage) this.#unfinished.add(work)
-    this.piece.onStep?.()
+    this.request.onStep?.()
     try {
       return await work
     } finally {
-      this.stepsAtWork.delete(step.id)
+      this.runningSteps.delete(step.id)
       this.#unfinished.delete(work)
-      this.piece.onStep?.()
+      this.request.onStep?.()
     }
   }
 
-  /** Settles when nothing of it is in the way of the next show. */
-  async untilLeft(): Promise<void> {
+  /** Resolves when no step is running any more that the next show has to wait for. */
+  async untilStepsEnd(): Promise<void> {
     await Promise.allSettled(this.#unfinished)
   }
 
-  /** Nothing goes on after it. Lighting that only could not be turned off leaves a show that has played. */
+  /** Ends the show because of a failed step. If only the lighting stayed on, the show counts as completed. */
   fail(step: PlayableStep, result: unknown): void {
-    this.end = tellOfFailedStep(step, result)
+    this.end = showStepFailure(step, result)
     this.turn.abort()
   }
 
   #finish(): void {
-    this.#rest()
+    this.#pausePlayhead()
     if (this.isPlaying) haltCamera(this.panel)
-    if (this.isPlaying && this.end !== 'failed') this.piece.savePlayhead?.()
+    if (this.isPlaying && this.end !== 'failed') this.request.savePlayhead?.()
   }
 }

@@ -5,72 +5,67 @@ import { i18n } from '../services/i18n.ts'
 import { vtsStartedAt } from '../services/late-answer.ts'
 import { inUserLanguage } from '../services/user-language.ts'
 import { showError } from '../utils/toast.ts'
-import { type Piece, Show, type StepsFrom, Turn } from './show.ts'
+import { type PlayRequest, Show, type StepsFrom, Turn } from './show.ts'
+import { readStoppedShow, type StoppedShow, storeStoppedShow } from './stopped-show.ts'
 
-export interface StagePiece extends Piece {
-  /** Leads the show through its gates. False refuses it, and the user knows why. */
+export interface StagePlayRequest extends PlayRequest {
+  /** Prepares everything before the first step. False if the show can't begin; a message has told the user why. */
   readonly prepare: (show: Show) => Promise<boolean>
   readonly stepsFrom: StepsFrom
-  /** Asked at the end. False: it has not been seen to its end. */
+  /** Called at the end. False if the viewers have not seen the show. */
   readonly wasSeen?: () => Promise<boolean>
 }
 
-/** `cancelled`: given up before it began. */
+/** `cancelled`: stopped before the first step. `refused`: `prepare` returned false. */
 export type ShowEnd = Show['end'] | 'refused' | 'cancelled'
 
-/** How long VTube Studio may hold up the next show with what it is still at for the last one. */
-const patienceMs = 30_000
+/** The next show waits at most this long for the last steps of a stopped one. */
+const maxStepWaitMs = 30_000
 
-/**
- * VTube Studio is one stage. This alone knows who has it, who comes next, what is still under way and what is being
- * cleared. All others ask and watch.
- */
+/** Plays one show at a time. The next show begins when the last one has ended and its scene is cleared. */
 export class Stage {
-  /** In the order of their clicks. */
+  /** Shows that wait for their turn, in the order of the user's clicks. */
   readonly #next = new Set<Turn>()
   readonly #clearing = new ExclusiveGate()
-  /** Shows that have ended in the middle of something. */
-  readonly #leaving = new Set<Promise<unknown>>()
-  readonly #watchers = new Set<() => void>()
-  /** The preset that has left its scene there. */
-  #sceneOf = ''
-  /** Where the last show was stopped, as long as nobody has cleared what it had brought. */
-  #stopped: { readonly script: string; readonly playheadMs: number; readonly at: number } | null = null
+  /** Steps of ended shows that are still running. */
+  readonly #remainingSteps = new Set<Promise<unknown>>()
+  readonly #listeners = new Set<() => void>()
+  /** The show of the last played preset, until its scene is cleared or another show begins. */
+  #lastPreset: Show | null = null
+  /** Where the last show was stopped, until its scene is cleared. Undefined until it has been read from disk. */
+  #stoppedShow: StoppedShow | null | undefined
   #show: Show | null = null
 
-  /** What plays, or is about to. */
+  /** The show that is playing or about to begin. */
   get show(): Show | null {
     return this.#show
   }
 
-  /** Plays it as soon as the stage is free. Never rejects. */
-  async play(piece: StagePiece, turn = new Turn()): Promise<ShowEnd> {
+  /** Stops the current show and plays this one as soon as the scene is cleared. Never rejects. */
+  async play(request: StagePlayRequest, turn = new Turn()): Promise<ShowEnd> {
     if (turn.signal.aborted) return 'cancelled'
-    this.makeWayFor(turn)
+    this.stopOthers(turn)
     this.#next.delete(turn)
-    const show = new Show(piece, turn)
+    const show = new Show(request, turn)
     this.#show = show
-    turn.signal.addEventListener('abort', () => this.#leave(show))
-    this.#tell(show)
+    turn.signal.addEventListener('abort', () => this.#endShow(show))
+    this.#notify(show)
     try {
       await this.untilClear()
-      await this.untilLeft()
-      await this.#noticeOtherVts()
-      const isReady = !show.isOver && (await piece.prepare(show))
-      // The user may have thought of it only now
+      await this.untilStepsEnd()
+      await this.#forgetSceneAfterRestart()
+      const isReady = !show.isOver && (await request.prepare(show))
+      // The user may have started to clear the scene during the preparation
       if (isReady) await this.untilClear()
       if (show.isOver) return 'cancelled'
       if (!isReady) return 'refused'
-      this.#sceneOf = ''
+      this.#lastPreset = null
+      this.#stopped = null
       show.isPlaying = true
-      this.#tell(show)
-      await show.play(piece.stepsFrom)
-      if (show.end === 'completed' && piece.wasSeen && !(await piece.wasSeen())) {
-        show.end = 'failed'
-        // A step that could not turn the lighting off has ended the show already
-        if (this.#sceneOf === turn.preset) this.#sceneOf = ''
-        this.#tell()
-      }
+      this.#notify(show)
+      await show.play(request.stepsFrom)
+      show.outcomes.showSummary()
+      if (show.end === 'completed' && request.wasSeen) await this.#checkScene(show, request.wasSeen)
       return show.end
     } catch (error) {
       console.error('[Workflow] run failed:', error)
@@ -81,7 +76,17 @@ export class Stage {
     }
   }
 
-  /** At once, with playhead, music and a running camera move. False when nothing played. */
+  /** Marks a preset as failed if all its steps failed or nothing of it is visible any more. */
+  async #checkScene(show: Show, wasSeen: () => Promise<boolean>): Promise<void> {
+    const { outcomes } = show
+    if (!(await wasSeen())) outcomes.done = 0
+    else if (!outcomes.areAllMissed) return
+    show.end = 'failed'
+    // The show may have ended already, because the lighting could not be turned off. So notify the listeners again
+    this.#notify()
+  }
+
+  /** Stops the current show with its music and camera move. Returns false if no show was playing. */
   stop(): boolean {
     const show = this.#show
     show?.turn.abort()
@@ -89,59 +94,69 @@ export class Stage {
   }
 
   /**
-   * A script that goes on from this time finds there what its steps before the answer have brought. 0: it begins anew, also
-   * because it would find what is still to come.
+   * Returns the playhead position up to which the scene still shows this workflow's earlier steps. Returns 0 if nothing
+   * of them is left, or if the workflow starts before that position: the scene would already show later steps.
    */
-  broughtUntil(script: string, playheadMs: number): number {
+  sceneShownUntil(script: string, playheadMs: number): number {
     const stopped = this.#stopped
     return stopped?.script === script && playheadMs >= stopped.playheadMs ? stopped.playheadMs : 0
   }
 
-  /** What the last one showed has gone with it. */
-  async #noticeOtherVts(): Promise<void> {
+  /** Forgets the last scene if VTube Studio has been restarted since. */
+  async #forgetSceneAfterRestart(): Promise<void> {
     const stopped = this.#stopped
     if (stopped && (await vtsStartedAt()) > stopped.at) this.loseScene()
   }
 
-  #leave(show: Show): void {
+  get #stopped(): StoppedShow | null {
+    if (this.#stoppedShow === undefined) this.#stoppedShow = readStoppedShow()
+    return this.#stoppedShow
+  }
+
+  set #stopped(stopped: StoppedShow | null) {
+    if (stopped || this.#stopped) storeStoppedShow(stopped)
+    this.#stoppedShow = stopped
+  }
+
+  #endShow(show: Show): void {
     const { id, playheadMs } = show.script
     this.#show = null
     if (show.isPlaying) this.#stopped = show.end === 'completed' ? null : { script: id, playheadMs, at: Date.now() }
-    if (show.end === 'completed') this.#sceneOf = show.turn.preset
-    const left = show.untilLeft()
-    this.#leaving.add(left)
-    void left.then(() => this.#leaving.delete(left))
-    this.#tell(show)
+    if (show.isPlaying && show.turn.preset) this.#lastPreset = show
+    const remaining = show.untilStepsEnd()
+    this.#remainingSteps.add(remaining)
+    void remaining.then(() => this.#remainingSteps.delete(remaining))
+    this.#notify(show)
   }
 
-  /** Settles when nothing of the stopped shows is under way any more that another could not begin beside. */
-  async untilLeft(): Promise<void> {
-    if (this.#leaving.size > 0) await Promise.race([Promise.all(this.#leaving), delay(patienceMs)])
+  /** Resolves when the remaining steps of stopped shows have ended, or after 30 s. */
+  async untilStepsEnd(): Promise<void> {
+    if (this.#remainingSteps.size > 0) await Promise.race([Promise.all(this.#remainingSteps), delay(maxStepWaitMs)])
   }
 
   untilClear(): Promise<void> {
     return this.#clearing.idle()
   }
 
-  /** The next show waits for it: what is still being removed would take parts of it along. */
+  /** Clears the scene. The next show waits for this, since its own items would be removed as well. */
   clear<Result>(work: () => Promise<Result>): Promise<Result> {
     this.#stopped = null
     return this.#clearing.run(work)
   }
 
-  // Presets, which take their time before they come on stage
+  // Live presets are prepared before they are played, for example downloaded
 
-  /** Null while the same one is being prepared already. */
+  /** Registers a preset that is being prepared. Null if the same preset is being prepared already. */
   announce(preset: string): Turn | null {
     if (this.isPreparing(preset)) return null
     const turn = new Turn(preset)
     this.#next.add(turn)
-    this.#tell()
+    this.#notify()
     return turn
   }
 
-  /** The newest wish counts. What plays ends, and so does what was asked for earlier and would only flash up. */
-  makeWayFor(turn: Turn): void {
+  /** Stops the current show and cancels all earlier requests, because the newest request counts. */
+  stopOthers(turn: Turn): void {
     for (const earlier of this.#next) {
       if (earlier === turn) break
       this.withdraw(earlier)
@@ -151,24 +166,24 @@ export class Stage {
 
   withdraw(turn: Turn): void {
     turn.abort()
-    if (this.#next.delete(turn)) this.#tell()
+    if (this.#next.delete(turn)) this.#notify()
   }
 
-  /** One preset, or all. What the user has asked for since still comes. */
+  /** Stops one preset, or all presets. Workflows of the user's own go on. */
   end(preset?: string): void {
     const isMeant = (turn: Turn) => turn.preset !== '' && (preset === undefined || turn.preset === preset)
     for (const turn of this.#next) if (isMeant(turn)) this.withdraw(turn)
     if (this.#show && isMeant(this.#show.turn)) this.stop()
-    this.#sceneOf = ''
-    this.#tell()
+    this.#lastPreset = null
+    this.#notify()
   }
 
-  /** VTube Studio has been closed. */
+  /** Call this when VTube Studio has been closed. */
   loseScene(): void {
     this.#stopped = null
-    if (this.#sceneOf === '') return
-    this.#sceneOf = ''
-    this.#tell()
+    if (!this.#lastPreset) return
+    this.#lastPreset = null
+    this.#notify()
   }
 
   isPreparing(preset: string): boolean {
@@ -179,19 +194,22 @@ export class Stage {
     return this.#show?.turn.preset === preset
   }
 
+  /** Returns true if the scene still shows what this preset has changed, even if its show was stopped. */
   hasScene(preset: string): boolean {
-    return this.#sceneOf === preset
+    const show = this.#lastPreset
+    if (show?.turn.preset !== preset) return false
+    return show.outcomes.done > 0 || show.end === 'completed'
   }
 
-  /** Gives the function that ends it. */
-  watch(react: () => void): () => void {
-    this.#watchers.add(react)
-    return () => this.#watchers.delete(react)
+  /** Returns a function that removes the listener. */
+  watch(listener: () => void): () => void {
+    this.#listeners.add(listener)
+    return () => this.#listeners.delete(listener)
   }
 
-  #tell(show?: Show): void {
-    show?.piece.onChange?.()
-    for (const react of this.#watchers) react()
+  #notify(show?: Show): void {
+    show?.request.onChange?.()
+    for (const listener of this.#listeners) listener()
   }
 }
 

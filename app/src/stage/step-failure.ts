@@ -4,18 +4,18 @@ import { i18n } from '../services/i18n.ts'
 import { reasonOf } from '../services/user-language.ts'
 import { showError, showToast } from '../utils/toast.ts'
 
-/** Operations without an answer have not failed. */
+/** Returns true if the answer reports a failure. Some operations return nothing when they succeed. */
 export function hasFailed(result: unknown): boolean {
   return isRecord(result) && result.success === false
 }
 
-/** Turns the lighting off that the last show has left. The user has not put it there. */
+/** Returns true for the step that turns off the lighting of the last show. The launcher adds it, not the user. */
 export function isAutomaticOverlayOff({ meta }: Pick<PlayableStep, 'meta'>): boolean {
   return meta?.runtimeCleanupColorOverlay === true
 }
 
-/** Tells of a step that ended the show. Lighting that only could not be turned off leaves a show that has played. */
-export function tellOfFailedStep(step: PlayableStep, result: unknown): 'failed' | 'completed' {
+/** Shows why a step has ended the show. Returns `completed` if only the lighting could not be turned off. */
+export function showStepFailure(step: PlayableStep, result: unknown): 'failed' | 'completed' {
   console.warn('[Workflow] runtime step failed:', step, result)
   if (isAutomaticOverlayOff(step)) {
     showToast(reasonIn(result) || i18n.t('cp.playbackCleanup.colorOverlayStillBusy'), 'warning', 30_000)

@@ -7,33 +7,39 @@ export function targetIdOf({ targetId, resourceId }: PlayableStep): string {
   return targetId ?? resourceId ?? ''
 }
 
-/** Undefined for waits and pauses, which belong to no tab. */
+/** Undefined for wait and pause steps, which belong to no tab. */
 function tabOf(panel: Panel, { moduleId }: PlayableStep): CPTabBase | undefined {
   return panel.getTab(moduleId as TabId)
 }
 
-/** Null for what its tab does not list now. */
+/** Null if the tab does not list the step's target now. */
 export function resourceOf(panel: Panel, step: PlayableStep, type = step.type): TabResource | null {
   const id = targetIdOf(step)
   return (id && tabOf(panel, step)?.resolveWorkflowResource(id, type)) || null
 }
 
-/** What a step says of its target by itself. */
-function bareResource(step: PlayableStep): TabResource {
+/** Returns true if the tab has not been able to read its list, so that its contents are unknown. */
+export function isNotLoaded(tabs: Pick<Panel, 'getTab'>, tabId: string): boolean {
+  const isList = tabId === 'models' || tabId === 'items' || tabId === 'backgrounds'
+  return isList && tabs.getTab(tabId)?._hasFetched === false
+}
+
+/** Describes the target of a step by the step's own members. */
+function resourceFromStep(step: PlayableStep): TabResource {
   const { type, moduleId, targetName = '' } = step
   return { id: targetIdOf(step), type, moduleId, name: targetName }
 }
 
 /**
- * How its tab runs the step; null for what it cannot run. Ask anew each time: it tells the tab's present state. The
- * action and the barrier depend on the type alone, so for them the target need not be looked up.
+ * Returns how the tab runs the step, or null if it can't run the step. Don't keep the result, since it depends on the
+ * tab's current state. `action` and `apiBarrier` depend only on the step's type, so they don't need `resource`.
  */
 export function strategyFor(
   panel: Panel,
   step: PlayableStep,
   resource: TabResource | null = null,
 ): WorkflowExecutionStrategy | null {
-  return tabOf(panel, step)?.getWorkflowExecutionStrategy(resource ?? bareResource(step)) ?? null
+  return tabOf(panel, step)?.getWorkflowExecutionStrategy(resource ?? resourceFromStep(step)) ?? null
 }
 
 interface StepDelays {
@@ -42,7 +48,7 @@ interface StepDelays {
   readonly after: number
 }
 
-/** The step's own delays count more than those that its tab asks for. */
+/** Takes the step's own delays, or else those of its tab. */
 export function delaysOf(
   { requireReload, preDelayMs, postDelayMs }: PlayableStep,
   strategy: WorkflowExecutionStrategy | null,

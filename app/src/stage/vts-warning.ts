@@ -1,18 +1,27 @@
 import { apiService } from '../services/api-service.ts'
-import type { TakeBack } from '../utils/message-corner.ts'
-import { openToast } from '../utils/toast.ts'
+import type { CloseMessage } from '../utils/message-corner.ts'
+import { openToast, readingMs } from '../utils/toast.ts'
 
-/** Null until the first of them. */
-let told: Set<TakeBack> | null = null
-
-/** Tells what VTube Studio lacks, such as a model. Goes when VTube Studio comes, or loads one: then it is no longer true. */
-export function warnOfVts(message: string): void {
-  if (!told) apiService.onVtsChange(({ isConnected }) => isConnected && takeAllBack())
-  told ??= new Set()
-  told.add(openToast(message, 'warning'))
+interface Warning {
+  readonly close: CloseMessage
+  /** Time by which the user has had time to read the warning, in milliseconds since 1970. */
+  readonly readBy: number
 }
 
-function takeAllBack(): void {
-  for (const takeBack of told ?? []) takeBack()
-  told?.clear()
+/** Null until the first warning. */
+let shown: Set<Warning> | null = null
+
+/**
+ * Warns that VTube Studio lacks something, such as a model. The warning disappears when VTube Studio connects or loads
+ * a model, but not before the user has had time to read it.
+ */
+export function warnOfVts(message: string): void {
+  if (!shown) apiService.onVtsChange(({ isConnected }) => isConnected && closeAll())
+  shown ??= new Set()
+  shown.add({ close: openToast(message, 'warning'), readBy: Date.now() + readingMs(message) })
+}
+
+function closeAll(): void {
+  for (const { close, readBy } of shown ?? []) setTimeout(close, readBy - Date.now())
+  shown?.clear()
 }

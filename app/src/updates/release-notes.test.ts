@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { compareVersions } from '../../../shared/versions.ts'
-import { installerAddresses, notedAddresses } from './release-notes.ts'
+import { addressesInNotes, installerAddresses } from './release-notes.ts'
 import { formatRuntimeFallbackSaveTime } from './save-time.ts'
 
 const [a, b, c] = ['https://a.example/安装 1.exe', 'http://b.example/b.exe', 'https://c.example/c.exe']
@@ -13,7 +13,7 @@ test.each([
   ['a space before the sign of a single one', `DOWNLOAD_URL_V2 = ${b}`, []],
   ['no key', 'Fixes', []],
 ])('release notes: %s', (_case, notes, addresses) => {
-  expect(notedAddresses(notes)).toEqual(addresses)
+  expect(addressesInNotes(notes)).toEqual(addresses)
 })
 
 test('the global edition prefers the first installer of the release, the Chinese one knows only the notes', () => {

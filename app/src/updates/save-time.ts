@@ -1,6 +1,6 @@
 import type { UnknownRecord } from '../../../shared/records.ts'
 
-/** When the model settings that remain were saved; empty when nobody knows. */
+/** Returns when the backed-up model settings were saved, such as a time or a range. Empty when the time is unknown. */
 export function formatRuntimeFallbackSaveTime(
   { oldestSavedAt, newestSavedAt }: UnknownRecord,
   language: string,

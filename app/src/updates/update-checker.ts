@@ -18,7 +18,7 @@ export interface UpdateCheckResult {
   readonly error?: string
 }
 
-/** Asks the edition's release service for the newest release and remembers where its installer lies. */
+/** Asks for the newest release of this edition, and stores the addresses of its installer. */
 export class UpdateChecker {
   currentVersion = ''
   latestVersion = ''
@@ -40,7 +40,7 @@ export class UpdateChecker {
     if (!address) return { hasUpdate: false }
     this.isChecking = true
     try {
-      return this.#take(await latestRelease(address))
+      return this.#applyRelease(await latestRelease(address))
     } catch (error) {
       console.warn('[UpdateChecker]', address, error)
       return { hasUpdate: false, error: errorText(error) }
@@ -49,7 +49,7 @@ export class UpdateChecker {
     }
   }
 
-  /** Acts on the last completed check. */
+  /** Downloads and starts the installer that the last check has found. */
   async downloadAndInstall(): Promise<UpdateDownloadResult> {
     if (this.downloadUrls.length === 0) throw new Error('没有可用的下载地址')
     return apiService.downloadUpdate(
@@ -68,8 +68,8 @@ export class UpdateChecker {
     void openExternalUrl(this.getReleasePageUrl())
   }
 
-  #take(release: UnknownRecord): UpdateCheckResult {
-    // for those who look for it
+  #applyRelease(release: UnknownRecord): UpdateCheckResult {
+    // Users find pre-releases on the release page themselves
     if (release.prerelease === true) return { hasUpdate: false }
     this.latestVersion = (textOf(release.tag_name) || textOf(release.name)).replace(/^v/, '')
     this.releaseNotes = textOf(release.body)
@@ -85,7 +85,8 @@ export class UpdateChecker {
 async function latestRelease(address: string): Promise<UnknownRecord> {
   const answer = await apiService.officialReleaseList({ address })
   if (!answer.success) throw new Error(answer.error || answer.message)
-  return isRecord(answer.releases) ? answer.releases : {}
+  if (!isRecord(answer.releases)) throw new Error('发布信息无法读取，请稍后重试')
+  return answer.releases
 }
 
 export const updateChecker = new UpdateChecker()

@@ -22,7 +22,7 @@ export async function showUpdateChoiceDialog({ latestVersion = '', currentVersio
   return answer ?? 'later'
 }
 
-/** The update goes on in any case; the user is to know what may be lost. */
+/** Warns that model settings may be lost. The update continues in any case. */
 export async function showRuntimeUpdateDecisionDialog({ fallbackCache = {} }: UpdateDownloadResult): Promise<void> {
   const state = String(fallbackCache.state ?? '').toLowerCase()
   await showChoices<'continue'>(() => {
@@ -41,7 +41,7 @@ export async function showRuntimeUpdateDecisionDialog({ fallbackCache = {} }: Up
   }, 'none')
 }
 
-/** True when the user wants to download the installer by hand. */
+/** Says why the update failed. True when the user wants to download the installer in the browser. */
 export async function showUpdateFallbackDialog(reason: string, hasClosedVts: boolean): Promise<boolean> {
   const answer = await showChoices<boolean>(() => ({
     art: 'spot-cloud.svg',
@@ -61,7 +61,7 @@ export async function showUpdateFallbackDialog(reason: string, hasClosedVts: boo
   return answer === true
 }
 
-/** The main process has these in English alone. */
+/** Translations of reasons that the main process sends in English only. */
 const runtimeReasons: Readonly<Record<string, () => string>> = {
   'Runtime cache could not be verified': () => i18n.t('update.blocked.notVerified'),
   'Runtime cache verification timed out': () => i18n.t('update.blocked.timedOut'),

@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import type { UpdateChoice } from './update-dialogs.ts'
 
 const { bridge } = await vi.hoisted(() => import('../services/fake-bridge.ts'))
-/** One for each dialog on the page. */
+/** Functions that answer the open update dialogs. */
 const answers = vi.hoisted(() => [] as ((choice: UpdateChoice) => void)[])
 const user = vi.hoisted(() => ({ mayCloseVts: true }))
 
@@ -22,7 +22,7 @@ vi.mock('../utils/toast.ts')
 
 import { useTexts } from '../i18n/use-texts.ts'
 import { updateChecker } from './update-checker.ts'
-import { showUpdateDialog } from './update-flow.ts'
+import { checkForUpdates, showUpdateDialog } from './update-flow.ts'
 
 const found = { hasUpdate: true, downloadUrl: 'https://releases.example/setup.exe' }
 const idle = { updateClosesVts: { success: true, closesVts: false } }
@@ -49,6 +49,12 @@ test('a release for those who try new things is offered to nobody else', async (
   bridge.reset({ officialReleaseList: releases })
   const offered = [await updateChecker.checkForUpdates(), await updateChecker.checkForUpdates()]
   expect(offered.map(({ hasUpdate }) => hasUpdate)).toEqual([false, true])
+})
+
+test('an answer that tells of no release is no "latest version"', async () => {
+  bridge.reset({ officialReleaseList: { success: true, releases: [] } })
+  await checkForUpdates({ manual: true })
+  expect(bridge.journal.join()).toMatch(/error Update check failed: The release service/)
 })
 
 const question = 'may close VTube Studio for the update?'

@@ -13,7 +13,10 @@ import { showError, showSuccess } from '../utils/toast.ts'
 import { type UpdateCheckResult, updateChecker } from './update-checker.ts'
 import { showRuntimeUpdateDecisionDialog, showUpdateChoiceDialog, showUpdateFallbackDialog } from './update-dialogs.ts'
 
-/** A manual check says how it ended. The one after the start speaks only when there is something new. */
+/**
+ * Looks for an update. A manual check always shows its result; the automatic one after the start shows a message only
+ * for a new release.
+ */
 export async function checkForUpdates({ manual = false }: { readonly manual?: boolean } = {}): Promise<void> {
   try {
     if (manual) showLoading(i18n.t('update.checking'))
@@ -37,25 +40,25 @@ function reportNothingNew({ error }: UpdateCheckResult): void {
   else showSuccess(i18n.t('update.newest', { version }))
 }
 
-/** The check after the start and one by hand can both find the same release: there is one dialog, and one download. */
-const road = new SingleFlight<void>()
+/** The automatic and the manual check can find the same release. Only one dialog and one download may run. */
+const updateDialog = new SingleFlight<void>()
 
 export function showUpdateDialog(update: UpdateCheckResult): Promise<void> {
-  return road.run(async () => {
+  return updateDialog.run(async () => {
     const choice = await showUpdateChoiceDialog(update)
     if (choice === 'later') return
     if (choice === 'manual' || !update.downloadUrl) return openManualUpdateDownload(update)
-    const endsShow = await closesVts()
-    if (endsShow && !(await askBeforeRestart('update'))) return
+    const closesRunningVts = await updateClosesRunningVts()
+    if (closesRunningVts && !(await askBeforeRestart('update'))) return
     const failure = await updateAutomatically()
     if (failure === null) return
-    const hasClosedVts = endsShow && (await isVtsClosed())
+    const hasClosedVts = closesRunningVts && (await isVtsClosed())
     if (await showUpdateFallbackDialog(failure, hasClosedVts)) openManualUpdateDownload(update)
   })
 }
 
-/** Whether one runs that the update would close. */
-async function closesVts(): Promise<boolean> {
+/** True when VTube Studio runs and the update would close it. */
+async function updateClosesRunningVts(): Promise<boolean> {
   const answer = await apiService.updateClosesVts()
   const staysOpen = answer.success && !answer.closesVts
   return !staysOpen && !(await isVtsClosed())
@@ -63,7 +66,7 @@ async function closesVts(): Promise<boolean> {
 
 let followsProgress = false
 
-/** Null when the installer is on its way, else why it isn't. */
+/** Downloads the installer and starts it. Null on success or when the user has cancelled, else the reason. */
 async function updateAutomatically(): Promise<string | null> {
   const stop = () => apiService.stopUpdateDownload()
   showLoading(i18n.t('update.downloading'), stop)

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { assertUpdateDownloadSpace } from '../../lib/update/disk-room.ts'
+import { assertUpdateDownloadSpace } from '../../lib/update/disk-space.ts'
 import { useTexts } from '../i18n/use-texts.ts'
 import { inUserLanguage } from '../services/user-language.ts'
 

@@ -1,4 +1,4 @@
-/** Calls back once its time has run out. A pause keeps what is left of it. */
+/** A timer that can be paused. After a pause, `run` continues with the remaining time. */
 export class Countdown {
   #remaining: number
   readonly #onEnd: () => void

@@ -6,7 +6,7 @@ const { bridge } = await vi.hoisted(() => import('../services/fake-bridge.ts'))
 vi.mock('./toast.ts')
 vi.stubGlobal('window', new EventTarget())
 
-/** Controls as far as they are used here. */
+/** Fake controls with only the members that `dialog-fields.ts` uses. */
 function controls(values: Record<string, string | boolean>): DialogControls {
   const entries = Object.entries(values).map(([name, value]) => {
     const control = Object.assign(new EventTarget(), { closest: () => null, focus: () => (focused = name) })
@@ -34,14 +34,14 @@ test('every wrong field says so until its value is sound, and the first has the 
   expect(collectFormValues(fields, form)).toBeNull()
   expect(wrong()).toEqual([true, true, true])
   expect(focused).toBe('name')
-  // What is plainly missing needs no message
+  // An empty required field shows no toast
   expect(bridge.journal).toEqual(['warning Missing mail'])
 
   const change = (name: string, value: string) =>
     Object.assign(form[name] as HTMLInputElement, { value }).dispatchEvent(new Event('input'))
   change('name', 'x')
   change('mail', 'n')
-  // Something else is wrong now
+  // The toast about the first problem is closed when the problem changes
   expect([wrong(), bridge.journal.at(-1)]).toEqual([[true, true, true], 'taken back: Missing mail'])
   change('mail', 'n@a.gi')
   expect(wrong()).toEqual([true, false, true])

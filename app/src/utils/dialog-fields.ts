@@ -3,24 +3,24 @@ import { field } from '../components/field.ts'
 import { type Option, select } from '../components/select.ts'
 import { i18n } from '../services/i18n.ts'
 import { inUserLanguage } from '../services/user-language.ts'
-import { checkField, type Fault } from './field-check.ts'
+import { checkField, type FieldProblem } from './field-check.ts'
 
 export type DialogControl = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement
 
-/** Controls by the names of their fields. */
+/** Controls by field name. */
 export type DialogControls = Record<string, DialogControl>
 
-/** A boolean for a checkbox, trimmed text for everything else. */
+/** Values by field name: a boolean for a checkbox, else trimmed text. */
 export type DialogValues = Record<string, string | boolean>
 
 export interface DialogField {
   readonly name: string
   readonly label: string
-  /** `checkbox`, `select`, `textarea`, or a type of input. */
+  /** `checkbox`, `select`, `textarea` or a type of `<input>`. */
   readonly type?: string
-  /** Read when the user confirms, so it may change while the dialog is open. */
+  /** Checked when the user confirms, so callers may change it while the dialog is open. */
   required?: boolean
-  /** Says what is wrong with the value, if anything. */
+  /** Returns what is wrong with the value, if anything. */
   validate?(value: string | boolean): string | null | undefined
   readonly value?: string
   readonly checked?: boolean
@@ -30,7 +30,7 @@ export interface DialogField {
   readonly readonly?: boolean
   readonly disabled?: boolean
   readonly hint?: string
-  /** Answering false puts a checkbox back. */
+  /** Return false to undo the change of a checkbox. */
   onChange?(value: string | boolean, formData: DialogControls, field: DialogField, control: DialogControl): unknown
 }
 
@@ -73,7 +73,7 @@ function controlOf(id: string, definition: DialogField): TemplateResult {
         ?readonly=${readonly} ?disabled=${disabled} />`
 }
 
-/** Finds the control of each field in the drawn groups and lets the fields hear of changes. */
+/** Finds the control of each field, and calls the field's `onChange` when its value changes. */
 export function connectControls(content: HTMLElement, fields: readonly DialogField[]): DialogControls {
   const formData: DialogControls = {}
   const controls = content.querySelectorAll<DialogControl>('.field :is(input, select, textarea)')
@@ -98,20 +98,23 @@ async function reportChange(definition: DialogField, control: DialogControl, for
   if (answer === false && isCheckbox(control)) control.checked = !value
 }
 
-/** Checks every field. The wrong ones say why, and the first has the focus. Gives the values, or null when one is wrong. */
+/**
+ * Checks every field. Invalid ones show why, and the first of them gets the focus. Returns the values, or null when a
+ * field is invalid.
+ */
 export function collectFormValues(fields: readonly DialogField[], formData: DialogControls): DialogValues | null {
   const values: DialogValues = {}
-  const wrong: DialogControl[] = []
+  const invalidControls: DialogControl[] = []
   for (const [name, control] of Object.entries(formData)) {
     const definition = fields.find(candidate => candidate.name === name)
-    if (checkField(control, () => faultOf(definition, control))) values[name] = valueIn(control)
-    else wrong.push(control)
+    if (checkField(control, () => problemOf(definition, control))) values[name] = valueIn(control)
+    else invalidControls.push(control)
   }
-  wrong[0]?.focus()
-  return wrong.length === 0 ? values : null
+  invalidControls[0]?.focus()
+  return invalidControls.length === 0 ? values : null
 }
 
-function faultOf(definition: DialogField | undefined, control: DialogControl): Fault | null {
+function problemOf(definition: DialogField | undefined, control: DialogControl): FieldProblem | null {
   const value = valueIn(control)
   if (definition?.required && !value) return { text: definition.placeholder || i18n.t('dialog.required') }
   const text = definition?.validate?.(value)

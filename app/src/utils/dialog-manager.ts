@@ -3,13 +3,12 @@ import { apiService } from '../services/api-service.ts'
 import type { DialogValues } from './dialog-fields.ts'
 import { createFormDialog, type DialogContext, type DialogOptions } from './form-dialog.ts'
 
-/** Shows one form dialog at a time. */
 export class DialogManager {
   activeDialog: HTMLElement | null = null
   isShowing = false
   #modal: Modal<DialogValues> | undefined
 
-  /** Gives the entered values, or null when the user backs out or another dialog is open. */
+  /** Returns the entered values, or null when the user cancels or another dialog is open. */
   async show(options: DialogOptions = {}): Promise<DialogValues | null> {
     if (this.isShowing && this.activeDialog?.isConnected) {
       console.warn('对话框已在显示中，忽略重复请求')
@@ -32,7 +31,7 @@ export class DialogManager {
     return values ?? null
   }
 
-  /** Takes the dialog off the screen. Whoever waits for its values gets null. */
+  /** Closes the dialog. `show` then returns null. */
   close(overlay: HTMLElement | null): void {
     const modal = this.#modal
     this.#modal = undefined
@@ -50,7 +49,7 @@ function callAfterRender(options: DialogOptions, context: DialogContext): void {
   }
 }
 
-/** Typing goes to the dialog even when the window was behind others. */
+/** Brings the window to the front, so that typing reaches the dialog. */
 async function focusWindow(modal: Modal<DialogValues>): Promise<void> {
   await apiService.focusInputWindow()
   modal.resume()

@@ -3,54 +3,60 @@ import { icon } from '../components/icon.ts'
 import { inUserLanguage } from '../services/user-language.ts'
 import { openToast } from './toast.ts'
 
-export interface Fault {
+export interface FieldProblem {
   readonly text: string
-  /** It also stands in the corner, for whoever looks there first. */
+  /** True when a toast shows the problem too. */
   readonly isAnnounced?: boolean
 }
 
 type Control = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement
 
-/** True when the value is sound. If not, the field says why, in place of its hint, until it is. */
-export function checkField(control: Control, faultOf: () => Fault | null): boolean {
+/**
+ * Checks a field. While its value is invalid, the field shows why in place of its hint. True when the value is valid.
+ */
+export function checkField(control: Control, findProblem: () => FieldProblem | null): boolean {
   watches.get(control)?.abort()
-  const fault = faultOf()
-  if (!fault) return true
+  const problem = findProblem()
+  if (!problem) return true
   const watch = new AbortController()
   watches.set(control, watch)
   const { signal } = watch
-  const takeBack = fault.isAnnounced ? openToast(fault.text, 'warning') : () => {}
+  const closeToast = problem.isAnnounced ? openToast(problem.text, 'warning') : () => {}
   control.ariaInvalid = 'true'
   const line = addLine(control)
-  const say = (text: string) => line && render(html`${icon('circle-x')}<span>${inUserLanguage(text)}</span>`, line)
-  say(fault.text)
+  const showProblem = (text: string) =>
+    line && render(html`${icon('circle-x')}<span>${inUserLanguage(text)}</span>`, line)
+  showProblem(problem.text)
   signal.addEventListener('abort', () => {
-    takeBack()
+    closeToast()
     control.ariaInvalid = null
     line?.parentElement?.classList.remove('is-wrong')
     line?.remove()
   })
-  const lookAgain = () => {
-    const left = faultOf()
-    if (!left) return watch.abort()
-    if (left.text !== fault.text) takeBack()
-    say(left.text)
+  const checkAgain = () => {
+    const newProblem = findProblem()
+    if (!newProblem) return watch.abort()
+    if (newProblem.text !== problem.text) closeToast()
+    showProblem(newProblem.text)
   }
   control.closest('dialog')?.addEventListener('close', () => watch.abort(), { signal })
-  for (const event of ['input', 'change']) control.addEventListener(event, lookAgain, { signal })
-  window.addEventListener('languageChanged', lookAgain, { signal })
+  for (const event of ['input', 'change']) control.addEventListener(event, checkAgain, { signal })
+  window.addEventListener('languageChanged', checkAgain, { signal })
   return false
 }
 
-/** For what was found wrong elsewhere: the field has the focus and says why, until its value is another one. */
+/**
+ * Shows a problem that another part of the program has found, such as a web service. It disappears when the user
+ * changes the value.
+ */
 export function refuseValue(control: Control, text: string): void {
   control.focus()
   const refused = control.value
   checkField(control, () => (control.value === refused ? { text, isAnnounced: true } : null))
 }
 
-/** Before another form takes the place of this one. */
-export function forgetFaults(form: Element): void {
+/** Removes all problems of a form. Call this before another form replaces it. */
+export function clearProblems(form: Element): void {
   for (const control of form.querySelectorAll<Control>('[aria-invalid="true"]')) watches.get(control)?.abort()
 }
 

@@ -1,36 +1,36 @@
-/** What the user does with the pointer between press and release. */
-export interface Grip {
-  /** Pixels before the press counts as more than a click. */
+/** Handlers for a drag with the pointer. */
+export interface PointerDrag {
+  /** Pixels that the pointer must move before a press becomes a drag. */
   readonly slack: number
   move(event: PointerEvent): void
   drop(): void
-  /** The user has pressed Escape, or the system has taken the pointer away: nothing has happened. */
+  /** Called when the user presses Escape or the system ends the drag. Undo what `move` has changed. */
   cancel(): void
 }
 
-export function followPointer(press: PointerEvent, box: HTMLElement, grip: Grip): void {
-  const life = new AbortController()
-  const { signal } = life
-  let isHeld = false
+export function followPointer(press: PointerEvent, box: HTMLElement, drag: PointerDrag): void {
+  const lifetime = new AbortController()
+  const { signal } = lifetime
+  let isDragging = false
   const isOurs = (event: PointerEvent) => event.pointerId === press.pointerId
   const move = (event: PointerEvent) => {
-    const isFar = Math.hypot(event.clientX - press.clientX, event.clientY - press.clientY) >= grip.slack
-    if (!isOurs(event) || !(isHeld || isFar)) return
-    // Only now: whoever has the pointer also gets the click
-    if (!isHeld) box.setPointerCapture(press.pointerId)
-    isHeld = true
-    grip.move(event)
+    const isFar = Math.hypot(event.clientX - press.clientX, event.clientY - press.clientY) >= drag.slack
+    if (!isOurs(event) || !(isDragging || isFar)) return
+    // Capture the pointer only once the drag has begun: the element that captures it also gets the click
+    if (!isDragging) box.setPointerCapture(press.pointerId)
+    isDragging = true
+    drag.move(event)
   }
   const end = (finish: () => void) => {
-    life.abort()
-    if (!isHeld) return
+    lifetime.abort()
+    if (!isDragging) return
     ignoreClick()
     finish()
   }
   window.addEventListener('pointermove', move, { signal })
-  window.addEventListener('pointerup', event => isOurs(event) && end(() => grip.drop()), { signal })
-  window.addEventListener('pointercancel', event => isOurs(event) && end(() => grip.cancel()), { signal })
-  window.addEventListener('keydown', event => leaveByEscape(event, () => end(() => grip.cancel())), {
+  window.addEventListener('pointerup', event => isOurs(event) && end(() => drag.drop()), { signal })
+  window.addEventListener('pointercancel', event => isOurs(event) && end(() => drag.cancel()), { signal })
+  window.addEventListener('keydown', event => leaveByEscape(event, () => end(() => drag.cancel())), {
     capture: true,
     signal,
   })
@@ -44,9 +44,9 @@ function leaveByEscape(event: KeyboardEvent, leave: () => void): void {
   leave()
 }
 
-/** The one that belongs to the release comes in the same turn. */
+/** Ignores the click that the browser sends right after a drag. */
 function ignoreClick(): void {
-  const life = new AbortController()
-  window.addEventListener('click', event => event.stopPropagation(), { capture: true, signal: life.signal })
-  setTimeout(() => life.abort())
+  const lifetime = new AbortController()
+  window.addEventListener('click', event => event.stopPropagation(), { capture: true, signal: lifetime.signal })
+  setTimeout(() => lifetime.abort())
 }

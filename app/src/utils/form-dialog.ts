@@ -19,9 +19,9 @@ export interface DialogOptions {
   readonly fields?: readonly DialogField[]
   readonly confirmText?: string
   readonly cancelText?: string
-  /** Adds a third button. */
+  /** Text of an optional third button. */
   readonly secondaryText?: string
-  /** What the third button puts into `dialogAction`. */
+  /** Value of `dialogAction` when the user presses the third button. */
   readonly secondaryValue?: string
   afterRender?(context: DialogContext): void
 }
@@ -29,18 +29,18 @@ export interface DialogOptions {
 export interface DialogContext {
   readonly overlay: HTMLElement
   readonly dialog: HTMLElement
-  /** Holds the message, then one group for each field. */
+  /** Contains the message, then one group for each field. */
   readonly content: HTMLElement
   readonly formData: DialogControls
 }
 
 interface FormDialog {
-  /** Its answer are the values of the fields. */
+  /** The modal's answer contains the values of the fields. */
   readonly modal: Modal<DialogValues>
   readonly context: DialogContext
 }
 
-/** Builds the dialog without showing it. Throws when one of the fields cannot be drawn. */
+/** Creates the dialog without showing it. Throws when a field can't be rendered. */
 export function createFormDialog(options: DialogOptions): FormDialog {
   const fields = options.fields ?? []
   const submit = (more: DialogValues) => {
@@ -48,7 +48,7 @@ export function createFormDialog(options: DialogOptions): FormDialog {
     if (values) modal.close({ ...values, ...more })
   }
   const actions: FormActions = { cancel: () => modal.close(), submit }
-  // What the user has entered and what callers have added must survive another drawing
+  // `guard` renders the form only once, to keep what the user has typed and what callers have added
   const modal = new Modal<DialogValues>({ content: () => html`${guard([], () => formBox(options, actions))}` })
   const context = contextOf(modal.element, fields)
   context.dialog.addEventListener('keydown', event => {
@@ -59,7 +59,7 @@ export function createFormDialog(options: DialogOptions): FormDialog {
 
 interface FormActions {
   cancel(): void
-  /** Closes the dialog if every field is right. */
+  /** Closes the dialog if every field is valid. */
   submit(more: DialogValues): void
 }
 

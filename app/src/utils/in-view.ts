@@ -1,4 +1,4 @@
-/** Calls once for each element that comes into view. */
+/** Calls a function once, when an element comes into view. */
 export const inView = {
   calls: new WeakMap<Element, () => void>(),
   observer: undefined as IntersectionObserver | undefined,

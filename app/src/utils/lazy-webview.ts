@@ -1,32 +1,32 @@
 import { LatestWins } from '../../../shared/async/latest-wins.ts'
 import { Poll } from '../../../shared/async/poll.ts'
-import type { ViewPlace, ViewState, WebViewNews } from '../../bridge/web-views.ts'
+import type { ViewPlace, ViewState, WebViewEvent } from '../../bridge/web-views.ts'
 import { apiService } from '../services/api-service.ts'
-import { placeOfSite, seeWebview } from './lazy-webview-place.ts'
+import { measureWebview, siteWindowBounds } from './webview-layout.ts'
 import { whileSeen } from './while-seen.ts'
 
 export interface WebviewOptions {
-  /** The store that keeps the site's cookies and data between starts, apart from all others. */
+  /** Browser storage for the site's cookies and data. Other sites use other partitions. */
   readonly partition: `persist:${string}`
-  /** Whether the site may ask for new windows; only the boolean true counts. */
+  /** True when the site may open new windows. Other truthy values don't count. */
   readonly allowpopups: boolean
   readonly src: string
 }
 
 /**
- * Puts a foreign site in the place of the element with this id. It needs processes of its own, so each page asks for it
- * at its first visit; every later call gives the view that is there.
+ * Replaces the element with this id by a web site, or returns the view if that was done before. Call it when the page
+ * is first visited, since each site needs processes of its own.
  */
 export function ensureLazyWebview(id: string, options: WebviewOptions): LazyWebview | null {
-  const place = document.getElementById(id)
-  if (!place || place instanceof LazyWebview) return place
+  const placeholder = document.getElementById(id)
+  if (!placeholder || placeholder instanceof LazyWebview) return placeholder
   const webview = new LazyWebview(options)
   webview.id = id
-  place.replaceWith(webview)
+  placeholder.replaceWith(webview)
   return webview
 }
 
-const nothingYet: ViewState = {
+const initialState: ViewState = {
   address: '',
   title: '',
   isLoading: true,
@@ -37,52 +37,52 @@ const nothingYet: ViewState = {
 }
 
 /**
- * The place of a foreign site in the page. The site has a window of its own, which the main process lays over this
- * element; where that cannot be, a picture of the site stands here. Each change of `state` sends `statechange`.
+ * Shows a web site in a page. The main process puts the site's own window over this element. While something covers the
+ * site, the element shows a screenshot instead. Sends `statechange` whenever `state` has changed.
  */
 export class LazyWebview extends HTMLElement {
-  state = nothingYet
-  /** What becomes of a new window that the site wants. */
+  state = initialState
+  /** Called when the site wants to open a new window. */
   openPopup = (address: string): void => this.loadURL(address)
   readonly #options: WebviewOptions
-  readonly #picture = new Image()
-  readonly #pictures = new LatestWins({ run: () => this.#showPicture(), superseded: () => {} })
-  readonly #follow = new Poll(100, async () => this.#lookAround())
+  readonly #screenshot = new Image()
+  readonly #screenshots = new LatestWins({ run: () => this.#updateScreenshot(), superseded: () => {} })
+  readonly #boundsPoll = new Poll(100, async () => this.#updateBounds())
   #contentsId = 0
   #isOpening = false
-  #wanted: string
-  #place: ViewPlace | null = null
+  #wantedAddress: string
+  #bounds: ViewPlace | null = null
 
   constructor(options: WebviewOptions) {
     super()
     this.#options = options
-    this.#wanted = options.src
+    this.#wantedAddress = options.src
   }
 
   connectedCallback(): void {
-    if (this.#picture.isConnected) return
-    this.#picture.alt = ''
-    this.append(this.#picture)
+    if (this.#screenshot.isConnected) return
+    this.#screenshot.alt = ''
+    this.append(this.#screenshot)
     this.dataset.eachClick = ''
-    this.addEventListener('click', event => this.#passOn(event))
-    // whatever covers the site next, the user is on the way there
-    document.documentElement.addEventListener('mouseenter', () => void this.#pictures.submit(null))
-    whileSeen(this, { start: () => this.#follow.start(), stop: () => this.#leave() }, 'window')
+    this.addEventListener('click', event => this.#forwardClick(event))
+    // Take a new screenshot when the pointer enters the launcher's page: a menu or dialog may cover the site next
+    document.documentElement.addEventListener('mouseenter', () => void this.#screenshots.submit(null))
+    whileSeen(this, { start: () => this.#boundsPoll.start(), stop: () => this.#hideSite() }, 'window')
     void this.#open()
   }
 
-  /** The number by which the main process knows the site; 0 until it is there. */
+  /** Id of the site in the main process, or 0 until the site is open. */
   getWebContentsId(): number {
     return this.#contentsId
   }
 
   loadURL(address: string): void {
-    this.#wanted = address
+    this.#wantedAddress = address
     if (this.#contentsId) void apiService.webViewLoad(this.#contentsId, address)
     else void this.#open()
   }
 
-  /** Also brings back a site that failed, crashed or was closed. */
+  /** Reloads the site, or opens it again after it was closed. */
   reload(): void {
     if (this.#contentsId) void apiService.webViewGo(this.#contentsId, 'reload')
     else void this.#open()
@@ -96,11 +96,11 @@ export class LazyWebview extends HTMLElement {
     void apiService.webViewGo(this.#contentsId, 'forward')
   }
 
-  hear(news: WebViewNews): void {
+  handleNews(news: WebViewEvent): void {
     if ('popup' in news) {
       this.openPopup(news.popup)
     } else {
-      if (news.state.trouble === 'closed') this.#forget()
+      if (news.state.trouble === 'closed') this.#forgetSite()
       this.#change(news.state)
     }
   }
@@ -108,62 +108,62 @@ export class LazyWebview extends HTMLElement {
   async #open(): Promise<void> {
     if (this.#isOpening) return
     this.#isOpening = true
-    this.#change(nothingYet)
+    this.#change(initialState)
     const { partition, allowpopups } = this.#options
-    const address = this.#wanted
+    const address = this.#wantedAddress
     const answer = await apiService.webViewOpen({ partition, address, popups: allowpopups === true })
     this.#isOpening = false
-    if (!answer.id || !answer.state) return this.#change({ ...nothingYet, isLoading: false, trouble: 'failed' })
+    if (!answer.id || !answer.state) return this.#change({ ...initialState, isLoading: false, trouble: 'failed' })
     this.#contentsId = answer.id
-    opened.set(answer.id, this)
+    openWebviews.set(answer.id, this)
     this.#change(answer.state)
-    if (this.#wanted !== address) this.loadURL(this.#wanted)
+    if (this.#wantedAddress !== address) this.loadURL(this.#wantedAddress)
   }
 
-  #forget(): void {
-    opened.delete(this.#contentsId)
+  #forgetSite(): void {
+    openWebviews.delete(this.#contentsId)
     this.#contentsId = 0
-    this.#place = null
+    this.#bounds = null
   }
 
   #change(state: ViewState): void {
     const hasLoaded = this.state.isLoading && !state.isLoading
     this.state = state
     this.hidden = state.trouble !== null
-    this.#picture.hidden = !state.hasPage
+    this.#screenshot.hidden = !state.hasPage
     this.dispatchEvent(new Event('statechange'))
-    if (hasLoaded) void this.#pictures.submit(null)
+    if (hasLoaded) void this.#screenshots.submit(null)
   }
 
-  #lookAround(): void {
-    this.#lay(this.state.hasPage ? placeOfSite(seeWebview(this)) : null)
+  #updateBounds(): void {
+    this.#moveSite(this.state.hasPage ? siteWindowBounds(measureWebview(this)) : null)
   }
 
-  #leave(): void {
-    this.#follow.stop()
-    this.#lay(null)
+  #hideSite(): void {
+    this.#boundsPoll.stop()
+    this.#moveSite(null)
   }
 
-  async #lay(place: ViewPlace | null): Promise<void> {
-    if (!this.#contentsId || JSON.stringify(place) === JSON.stringify(this.#place)) return
-    this.#place = place
-    await apiService.webViewPlace(this.#contentsId, place)
-    if (place) await this.#pictures.submit(null)
+  async #moveSite(bounds: ViewPlace | null): Promise<void> {
+    if (!this.#contentsId || JSON.stringify(bounds) === JSON.stringify(this.#bounds)) return
+    this.#bounds = bounds
+    await apiService.webViewPlace(this.#contentsId, bounds)
+    if (bounds) await this.#screenshots.submit(null)
   }
 
-  async #showPicture(): Promise<void> {
-    if (!this.#place) return
+  async #updateScreenshot(): Promise<void> {
+    if (!this.#bounds) return
     const { picture } = await apiService.webViewPicture(this.#contentsId)
-    if (picture) this.#picture.src = picture
+    if (picture) this.#screenshot.src = picture
   }
 
-  /** Only a picture can be clicked here: the site comes to the front and gets the click. */
-  async #passOn({ offsetX, offsetY }: MouseEvent): Promise<void> {
+  /** Sends a click on the screenshot to the site, whose window then comes to the front. */
+  async #forwardClick({ offsetX, offsetY }: MouseEvent): Promise<void> {
     await apiService.webViewClick(this.#contentsId, offsetX, offsetY)
-    await this.#pictures.submit(null)
+    await this.#screenshots.submit(null)
   }
 }
 
-const opened = new Map<number, LazyWebview>()
+const openWebviews = new Map<number, LazyWebview>()
 customElements.define('lazy-webview', LazyWebview)
-apiService.onWebView(news => opened.get(news.id)?.hear(news))
+apiService.onWebView(news => openWebviews.get(news.id)?.handleNews(news))

@@ -8,8 +8,8 @@ let stop: (() => void) | null = null
 let overlay: Modal<never> | undefined
 
 /**
- * Covers the window during a long operation, with a button where the user can stop it. Another call only changes what it
- * says, so that the spinner turns on.
+ * Covers the window during a long operation, with a cancel button if there is an `onStop`. Further calls only change
+ * the text and the button.
  */
 export function showLoading(text = i18n.t('common.loading', 'Loading...'), onStop: (() => void) | null = null): void {
   message = text
@@ -18,12 +18,11 @@ export function showLoading(text = i18n.t('common.loading', 'Loading...'), onSto
   void overlay.open()
 }
 
-/** One call is enough, however often the overlay was shown. */
 export function hideLoading(): void {
   overlay?.close()
 }
 
-/** A text with a percentage gets a bar. */
+/** Renders the overlay, with a progress bar if the text contains a percentage. */
 function content(): TemplateResult {
   const percent = /(\d+)\s*%/.exec(message)?.[1]
   return html`

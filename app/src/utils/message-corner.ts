@@ -1,81 +1,89 @@
 import { keepUsable } from '../components/modal-layers.ts'
 import { Countdown } from './countdown.ts'
 
-/** The corner of the window that belongs to messages. While somebody reads one, all unfold and wait. */
+/**
+ * A message in the corner of the window. While the user points at a message or focuses it, all messages are expanded
+ * and stay.
+ */
 
 export interface Message {
-  /** As it was given, in the language of the code or of the user. */
+  /** The text as the caller gave it, which may not be in the user's language. */
   readonly text: string
   readonly element: HTMLElement
-  /** Again in the language of the user, as far as the program knows the text in others. */
+  /** Renders the message again after the language has changed. */
   draw(): void
 }
 
-/** Takes a message back that is no longer true. */
-export type TakeBack = () => void
+/** Closes a message, such as one that is no longer true. */
+export type CloseMessage = () => void
 
-/** How long a message takes to leave. */
-const leavingMs = 300
+/** Milliseconds of the closing animation. */
+const closingMs = 300
 
-interface Shown {
+interface ShownMessage {
   readonly message: Message
   readonly countdown: Countdown | undefined
-  readonly close: TakeBack
+  readonly close: CloseMessage
 }
 
-const shown = new Set<Shown>()
+const shown = new Set<ShownMessage>()
 let corner: HTMLElement | undefined
-/** What had the focus before the user came here with the keyboard. */
+/** The element that had the focus before the user moved it to a message. */
 let focusBefore: EventTarget | null = null
 
-/** `duration` in milliseconds; none for a message that stays until it is taken back, always in sight. */
-export function putInCorner(message: Message, duration?: number): TakeBack {
+/**
+ * Shows a message for `duration` milliseconds. Without a duration it stays visible below all others until it is closed.
+ */
+export function putInCorner(message: Message, duration?: number): CloseMessage {
   const { element } = message
   const close = () => {
     if (!shown.delete(entry)) return
     entry.countdown?.pause()
     element.classList.add('is-closing')
-    if (element.contains(document.activeElement)) giveFocusOn(element)
+    if (element.contains(document.activeElement)) moveFocusFrom(element)
     setTimeout(() => {
       element.remove()
-      countOlder()
-    }, leavingMs)
+      showOlderCount()
+    }, closingMs)
   }
-  const entry: Shown = { message, close, countdown: duration ? new Countdown(duration, close) : undefined }
+  const entry: ShownMessage = { message, close, countdown: duration ? new Countdown(duration, close) : undefined }
   shown.add(entry)
 
   corner ??= createCorner()
-  const lasting = [...shown].find(other => other.countdown === undefined)
-  corner.insertBefore(element, entry.countdown && lasting ? lasting.message.element : null)
-  countOlder()
+  const permanent = [...shown].find(other => other.countdown === undefined)
+  corner.insertBefore(element, entry.countdown && permanent ? permanent.message.element : null)
+  showOlderCount()
   keepUsable(corner)
   if (!corner.classList.contains('is-unfolded')) entry.countdown?.run()
   return close
 }
 
-/** Takes back what is no longer true: one message, or all that the test finds. */
+/** Closes the messages with this text, or all whose text passes the test. */
 export function closeToasts(which: string | ((text: string) => boolean)): void {
   const isMeant = typeof which === 'string' ? (text: string) => text === which : which
   for (const { message, close } of [...shown]) if (isMeant(message.text)) close()
 }
 
-let isToldElsewhere = (_text: string) => false
+let isSuppressedText = (_text: string) => false
 
-/** A better place tells what the test finds: such messages go, and no more come until the answer is called. */
-export function tellElsewhere(which: (text: string) => boolean): TakeBack {
+/**
+ * Closes the messages whose text passes the test, and shows no more of them until the returned function is called. For
+ * messages that a page already shows in a better way.
+ */
+export function suppressMessages(which: (text: string) => boolean): () => void {
   closeToasts(which)
-  isToldElsewhere = which
+  isSuppressedText = which
   return () => {
-    isToldElsewhere = () => false
+    isSuppressedText = () => false
   }
 }
 
-export function isTold(text: string): boolean {
-  return isToldElsewhere(text)
+export function isSuppressed(text: string): boolean {
+  return isSuppressedText(text)
 }
 
-/** The newest two have a line each. The upper one tells how many came before it. */
-function countOlder(): void {
+/** Shows how many older messages there are on the upper one of the newest two. */
+function showOlderCount(): void {
   const toasts = [...(corner?.children ?? [])] as HTMLElement[]
   const older = Math.max(0, toasts.length - 2)
   for (const toast of toasts) delete toast.dataset.older
@@ -83,11 +91,11 @@ function countOlder(): void {
   if (upper && older > 0) upper.dataset.older = String(older)
 }
 
-/** To the message beside it, or back to where the user came from. */
-function giveFocusOn(element: HTMLElement): void {
+/** Moves the focus from a closing message to the next one, or back to where it was before. */
+function moveFocusFrom(element: HTMLElement): void {
   const staying = [...(corner?.children ?? [])].filter(other => other === element || !other.matches('.is-closing'))
-  const place = staying.indexOf(element)
-  const beside = staying[place + 1] ?? staying[place - 1]
+  const position = staying.indexOf(element)
+  const beside = staying[position + 1] ?? staying[position - 1]
   const next = beside ? (beside.querySelector('button') ?? beside) : focusBefore
   if (next instanceof HTMLElement) next.focus()
 }

@@ -4,7 +4,7 @@ import { i18n } from '../services/i18n.ts'
 import { reasonOf } from '../services/user-language.ts'
 import { showError } from './toast.ts'
 
-/** Opens an address in the user's own browser or payment program. False, and said to the user, when nothing took it. */
+/** Opens an address in the user's browser or payment app. On a failure it shows an error and returns false. */
 export async function openExternalUrl(address: string): Promise<boolean> {
   if (!isSet(address)) {
     showError(i18n.t('browser.unset'))

@@ -13,15 +13,18 @@ import { vtsShortcutKeys } from './vts-keys.ts'
 
 const { TOAST_MIN_DURATION_MS, resolveToastDuration, showToast, showSuccess, showWarning, showError } = toast
 
-/** Replaces the whole content of a page area by the empty state. */
+/** Replaces the content of an element by a message that nothing is there. */
 function showEmpty(element: HTMLElement | null | undefined, message = i18n.t('common.noData')): void {
   if (!element) return
-  // An area that lit-html draws already is emptied by the drawing; its markers must stay
+  // If lit-html has rendered this element before, it needs its markers and removes the old content itself
   if (!('_$litPart$' in element)) element.replaceChildren()
   render(emptyState({ message: inUserLanguage(message) }), element)
 }
 
-/** Names under which journeys, the browser console and outsiders reach the page's helpers. Inner code imports them. */
+/**
+ * Publishes the page's helpers for tests, the browser console and other programs. Inside the launcher, import them
+ * instead.
+ */
 Object.assign(globalThis, {
   DialogManager,
   TOAST_MIN_DURATION_MS,

@@ -6,16 +6,15 @@ import { translateProgressMessage } from './progress-texts.ts'
 beforeEach(() => useTexts('en-US'))
 afterEach(() => {
   vi.unstubAllGlobals()
-  vi.restoreAllMocks()
 })
 
 test.each([
-  ['扫描DAT文件...', 'Scanning DAT files...'],
-  ['解密DAT文件...', 'Decrypting DAT file...'],
+  ['扫描DAT文件...', 'Looking for models...'],
+  ['解密DAT文件...', 'Reading the encrypted models...'],
   ['VTS正在加载中', 'Starting VTube Studio...'],
   ['请等待 20 秒', 'Starting VTube Studio...'],
-  ['等待 VTS API 就绪并加载模型... (12s)', 'Waiting for the VTS API and loading the model... (12s)'],
-  ['等待 VTS API 就绪并加载模型...', 'Waiting for the VTS API and loading the model... (0s)'],
+  ['等待 VTS API 就绪并加载模型... (12s)', 'Waiting for VTube Studio to load the model... (12s)'],
+  ['等待 VTS API 就绪并加载模型...', 'Waiting for VTube Studio to load the model... (0s)'],
   ['从缓存加载 Akari', 'Loading from cache...'],
   ['已切换到模型：Akari', 'Launch successful!'],
   ['启动完成！', 'Launch complete!'],

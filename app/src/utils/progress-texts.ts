@@ -1,7 +1,7 @@
 import { i18n, type TextParameters } from '../services/i18n.ts'
 import { inUserLanguage } from '../services/user-language.ts'
 
-/** Shows a progress text of the backend program, which writes Chinese, in the interface language. */
+/** Translates a progress text of the backend, which writes Chinese, into the user's language. */
 export function translateProgressMessage(message: string | null | undefined): string {
   if (!message) return ''
   if (typeof message !== 'string') return message
@@ -16,7 +16,10 @@ interface ProgressText {
   readonly parameters?: TextParameters
 }
 
-/** Texts with a name or a number in them are known by a part, and asked for first. */
+/**
+ * Finds the key of a text. Texts that contain a name or a number are recognised by a part of them, before the complete
+ * texts.
+ */
 function textFor(message: string): ProgressText | undefined {
   const has = (part: string) => message.includes(part)
   if (has('VTS正在加载中') || (has('请等待') && has('秒'))) return { key: 'progress.startingVts' }

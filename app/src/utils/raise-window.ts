@@ -1,8 +1,8 @@
-/** Brings the window to the front: a message behind other windows would be missed. */
+/** Brings the window to the front, so that the user sees a message. */
 export async function raiseWindow(): Promise<void> {
   try {
     await globalThis.launcher?.flashWindow()
   } catch {
-    // The message is on the page all the same
+    // The message is on the page in any case
   }
 }

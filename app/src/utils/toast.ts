@@ -1,62 +1,62 @@
 import { html, nothing, render } from 'lit-html'
-import { withSigns } from '../components/signs.ts'
+import { emojiToIcons } from '../components/emoji-icons.ts'
 import { i18n } from '../services/i18n.ts'
 import { inUserLanguage } from '../services/user-language.ts'
-import { isTold, type Message, putInCorner, type TakeBack } from './message-corner.ts'
+import { type CloseMessage, isSuppressed, type Message, putInCorner } from './message-corner.ts'
 import { raiseWindow } from './raise-window.ts'
 
-export { closeToasts, tellElsewhere } from './message-corner.ts'
+export { closeToasts, suppressMessages } from './message-corner.ts'
 
-/** Callers may ask for a longer time, never for a shorter one. */
+/** Milliseconds. Callers can ask for a longer time, not for a shorter one. */
 export const TOAST_MIN_DURATION_MS = Object.freeze({ success: 5000, info: 5000, warning: 15_000, error: 30_000 })
 
 export type ToastType = keyof typeof TOAST_MIN_DURATION_MS
 
-/** Shows a short message in the corner of the window and brings the window to the front. */
+/** Shows a message in the corner of the window. Brings the window to the front unless it is a success. */
 export function showToast(message: string, type: ToastType = 'info', duration?: number): void {
   openToast(message, type, duration)
 }
 
 /**
- * `stage`: viewers see something new. The lit card says so already, so one message follows all of it: "Switching model…"
- * becomes "Model switched", and a show that changes camera, background and items has one line.
+ * Shows a success. With `stage`, the message is about what viewers see and replaces the last one of that kind:
+ * "Switching model…" becomes "Model switched", and a show that changes several things leaves one message.
  */
 export function showSuccess(message: string, about?: 'stage'): void {
-  tellQuietly(message, 'success', about)
+  showQuietly(message, 'success', about)
 }
 
-/** What was asked for is so already, such as a stage without items that is to be cleared. That is no success. */
+/** Says that there was nothing to do, such as when the user removes all items and there are none. */
 export function showNoChange(message: string, about?: 'stage'): void {
-  tellQuietly(message, 'info', about)
+  showQuietly(message, 'info', about)
 }
 
-/** This can wait: on air it must not take the keys from the game in front. */
-function tellQuietly(message: string, type: ToastType, about?: 'stage'): void {
-  if (about) takeBackStage()
-  const takeBack = putToast(message, type)
-  if (about) takeBackStage = takeBack
+/** Shows a message without bringing the window to the front, since a game in front would lose the keyboard. */
+function showQuietly(message: string, type: ToastType, about?: 'stage'): void {
+  if (about) closeStageMessage()
+  const closeMessage = putToast(message, type)
+  if (about) closeStageMessage = closeMessage
 }
 
-/** `stage`: it did not come as the last message had promised. */
+/** Shows a warning. With `stage`, it replaces the last message about what viewers see, which was wrong. */
 export function showWarning(message: string, about?: 'stage'): void {
-  if (about) takeBackStage()
+  if (about) closeStageMessage()
   openToast(message, 'warning')
 }
 
-let takeBackStage: TakeBack = () => {}
+let closeStageMessage: CloseMessage = () => {}
 
 export function showError(message: string): void {
   openToast(message, 'error')
 }
 
-/** As `showToast`. Call the answer when the message is no longer true. */
-export function openToast(message: string, type: ToastType, duration?: number): TakeBack {
-  if (isTold(message)) return () => {}
+/** Like `showToast`. Call the returned function when the message is no longer true. */
+export function openToast(message: string, type: ToastType, duration?: number): CloseMessage {
+  if (isSuppressed(message)) return () => {}
   if (type !== 'success') void raiseWindow()
   return putToast(message, type, duration)
 }
 
-function putToast(text: string, type: ToastType, duration?: number): TakeBack {
+function putToast(text: string, type: ToastType, duration?: number): CloseMessage {
   const message = new ToastMessage(() => text, type)
   const { element } = message
   element.tabIndex = 0
@@ -68,9 +68,12 @@ function putToast(text: string, type: ToastType, duration?: number): TakeBack {
   return close
 }
 
-/** Chinese and Japanese say more with each sign. */
+/** Returns the milliseconds that reading a text takes. A Chinese or Japanese character says more than a letter. */
 export function readingMs(text: string): number {
-  return Array.from(text, sign => (sign > '\u2e80' ? 120 : 50)).reduce((sum, each) => sum + each, 0)
+  return Array.from(text, character => (character > '\u2e80' ? 120 : 50)).reduce(
+    (sum, milliseconds) => sum + milliseconds,
+    0,
+  )
 }
 
 interface Remedy {
@@ -78,8 +81,11 @@ interface Remedy {
   run(): unknown
 }
 
-/** Stays in sight until it is taken back: the user can do something about it. Both texts follow his language. */
-export function showTask(say: () => string, remedy: Remedy): TakeBack {
+/**
+ * Shows a warning with a button that solves the problem. It stays until it is closed, and both texts follow the user's
+ * language.
+ */
+export function showTask(say: () => string, remedy: Remedy): CloseMessage {
   return putInCorner(new ToastMessage(say, 'warning', remedy))
 }
 
@@ -93,7 +99,7 @@ class ToastMessage implements Message {
     this.#remedy = remedy
     this.element.className = `toast toast-${type}`
     if (type === 'error') this.element.role = 'alert'
-    // A click must not take the focus from what the user types in
+    // A click must not take the focus from the field in which the user types
     this.element.addEventListener('mousedown', event => event.preventDefault())
     this.draw()
   }
@@ -104,10 +110,10 @@ class ToastMessage implements Message {
 
   draw(): void {
     const remedy = this.#remedy
-    // Lines are rare in the corner
+    // The corner has little space, so blank lines are removed
     const text = inUserLanguage(this.text).replace(/\n\s*\n/g, '\n')
     const button = remedy && html`<button class="link" type="button" @click=${remedy.run}>${remedy.text()}</button>`
-    render(html`<span>${withSigns(text)}</span>${button ?? nothing}`, this.element)
+    render(html`<span>${emojiToIcons(text)}</span>${button ?? nothing}`, this.element)
     this.element.title = remedy ? '' : i18n.t('toast.clickToClose', 'Click to close')
   }
 }

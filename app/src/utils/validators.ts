@@ -1,6 +1,6 @@
-/** Checks of form fields: each gives what is wrong with the value, or null. */
+/** Each of these checks returns what is wrong with a value, or null. */
 
-/** Domains of mail providers as people type them who forget the point. */
+/** Domains of mail providers without their dot, a common typing error. */
 const domainsWithoutPoint: ReadonlyMap<string, string> = new Map(
   ['qq.com', '163.com', '126.com', 'gmail.com', 'outlook.com', 'foxmail.com'].map(domain => [
     domain.replace('.', ''),

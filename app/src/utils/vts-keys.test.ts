@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { vtsShortcutKeys } from './vts-keys.ts'
+import { keysInWords, vtsShortcutKeys } from './vts-keys.ts'
 
 test.each([
   ['KeyQ', 'Q'],
@@ -15,4 +15,9 @@ test.each([
   ['', null],
 ])('the key %s is %s to VTube Studio', (code, name) => {
   expect(vtsShortcutKeys.normalizeEvent({ code })).toBe(name)
+})
+
+test('keys are named as on a keyboard', () => {
+  expect(keysInWords(['LeftControl', 'RightShift', 'N1'])).toBe('Ctrl + Shift + 1')
+  expect(keysInWords(['Numpad7', 'Add', 'N'])).toBe('Numpad 7 + Numpad + + N')
 })

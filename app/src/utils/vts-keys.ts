@@ -1,4 +1,6 @@
-/** Names as VTube Studio writes them into a model's hotkeys. */
+import { trimmedText } from '../../../shared/records.ts'
+
+/** VTube Studio's names for keys, by the browser's `code`. */
 const specialKeys: ReadonlyMap<string, string> = new Map([
   ['Space', 'Space'],
   ['Tab', 'Tab'],
@@ -22,7 +24,7 @@ const specialKeys: ReadonlyMap<string, string> = new Map([
 ])
 
 export const vtsShortcutKeys = Object.freeze({
-  /** The pressed key's name in VTube Studio, whatever modifiers are held; null when it has none. */
+  /** Returns VTube Studio's name for the pressed key, whatever modifiers are held. Null when it has none. */
   normalizeEvent({ code }: { readonly code: string }): string | null {
     const letter = /^Key([A-Z])$/.exec(code)?.[1]
     if (letter) return letter
@@ -33,6 +35,24 @@ export const vtsShortcutKeys = Object.freeze({
   },
 
   displayName(value: unknown): string {
-    return String(value ?? '').trim()
+    return trimmedText(value)
   },
 })
+
+/** Returns keys as they are labelled on a keyboard, such as "Ctrl + 1" for `LeftControl` and `N1`. */
+export function keysInWords(keys: readonly string[]): string {
+  return keys
+    .map(key => capNames.get(key) ?? key.replace(/^N(?=\d$)/, '').replace(/^Numpad(?=\d$)/, 'Numpad '))
+    .join(' + ')
+}
+
+const capNames: ReadonlyMap<string, string> = new Map([
+  ['LeftControl', 'Ctrl'],
+  ['LeftShift', 'Shift'],
+  ['RightShift', 'Shift'],
+  ['Escape', 'Esc'],
+  ['Add', 'Numpad +'],
+  ['Subtract', 'Numpad -'],
+  ['Multiply', 'Numpad *'],
+  ['Divide', 'Numpad /'],
+])

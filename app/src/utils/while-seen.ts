@@ -1,24 +1,24 @@
-export interface Rhythm {
+export interface Activity {
   start(): void
   stop(): void
 }
 
 /**
- * Lets something run, such as a poll, while the user can see an element: it starts when the element comes into view and
- * rests while the element, its page or the window is hidden.
+ * Runs something, such as a poll, while the user can see an element. It stops while the element, its page or the window
+ * is hidden.
  */
-export function whileSeen(element: Element, rhythm: Rhythm, owner: AbortSignal | 'window'): void {
+export function whileSeen(element: Element, activity: Activity, owner: AbortSignal | 'window'): void {
   let isInView = false
-  const decide = () => (isInView && !document.hidden ? rhythm.start() : rhythm.stop())
+  const startOrStop = () => (isInView && !document.hidden ? activity.start() : activity.stop())
   const view = new IntersectionObserver(changes => {
     isInView = changes.at(-1)?.isIntersecting === true
-    decide()
+    startOrStop()
   })
   view.observe(element)
-  document.addEventListener('visibilitychange', decide, owner === 'window' ? {} : { signal: owner })
+  document.addEventListener('visibilitychange', startOrStop, owner === 'window' ? {} : { signal: owner })
   if (owner === 'window') return
   owner.addEventListener('abort', () => {
     view.disconnect()
-    rhythm.stop()
+    activity.stop()
   })
 }

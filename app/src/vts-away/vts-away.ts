@@ -2,47 +2,50 @@ import { html, nothing, type TemplateResult } from 'lit-html'
 import { icon } from '../components/icon.ts'
 import { i18n } from '../services/i18n.ts'
 
-/** Why VTube Studio cannot be used now. `off`: it runs and lets no program in. `asks`: whether the launcher may. */
-export type VtsAway = 'missing' | 'closed' | 'off' | 'starting' | 'asks' | 'refused'
+/**
+ * Why VTube Studio can't be used now. `off`: it runs, but its plugin API is off. `asks`: it asks the user whether to
+ * allow the launcher.
+ */
+export type VtsProblem = 'missing' | 'closed' | 'off' | 'starting' | 'asks' | 'refused'
 
-/** In place of what only VTube Studio can fill. `more`: what is to be said where it goes on by itself. */
-export function vtsAway(away: VtsAway, help: () => void, more?: TemplateResult): TemplateResult {
+/** Shows why VTube Studio can't be used, in place of the page's content. `more` is shown below the message. */
+export function vtsProblemView(problem: VtsProblem, help: () => void, more?: TemplateResult): TemplateResult {
   return html`
-    <div class="empty-state vts-away" role="status" data-vts=${away}>${words(away, help)}${more ?? nothing}</div>
+    <div class="empty-state vts-away" role="status" data-vts=${problem}>${messageView(problem, help)}${more ?? nothing}</div>
   `
 }
 
-/** The same over the lower edge of a page that still has its list. */
-export function vtsBar(away: VtsAway, help: () => void): TemplateResult {
-  return html`<div class="vts-bar" role="status" data-vts=${away}>${words(away, help)}</div>`
+/** Shows why VTube Studio can't be used, as a bar at the lower edge of a page that still has its list. */
+export function vtsProblemBar(problem: VtsProblem, help: () => void): TemplateResult {
+  return html`<div class="vts-bar" role="status" data-vts=${problem}>${messageView(problem, help)}</div>`
 }
 
-interface Words {
-  readonly sign: TemplateResult
+interface Message {
+  readonly image: TemplateResult
   readonly text: string
-  /** Without one, its user has something to do in VTube Studio, or only to wait. */
-  readonly button?: { readonly sign: TemplateResult; readonly text: string }
+  /** Missing if the user has to act in VTube Studio or just wait. */
+  readonly button?: { readonly image: TemplateResult; readonly text: string }
 }
 
-const retry = { sign: icon('refresh-cw'), text: 'cp.retry' }
+const retry = { image: icon('refresh-cw'), text: 'cp.retry' }
 
-const table: Readonly<Record<VtsAway, Words>> = {
+const messages: Readonly<Record<VtsProblem, Message>> = {
   missing: {
-    sign: icon('folder-search'),
+    image: icon('folder-search'),
     text: 'vts.missing',
-    button: { sign: icon('folder-open'), text: 'models.selectVts' },
+    button: { image: icon('folder-open'), text: 'models.selectVts' },
   },
-  closed: { sign: icon('circle-off'), text: 'vts.closed', button: { sign: icon('play-filled'), text: 'vts.start' } },
-  off: { sign: icon('lock'), text: 'vts.off', button: retry },
-  starting: { sign: html`<span class="spinner"></span>`, text: 'vts.starting' },
-  asks: { sign: html`<img src="assets/allow.svg" alt="" />`, text: 'vts.asks' },
-  refused: { sign: icon('shield-alert'), text: 'vts.refused', button: retry },
+  closed: { image: icon('circle-off'), text: 'vts.closed', button: { image: icon('play-filled'), text: 'vts.start' } },
+  off: { image: icon('lock'), text: 'vts.off', button: retry },
+  starting: { image: html`<span class="spinner"></span>`, text: 'vts.starting' },
+  asks: { image: html`<img src="assets/allow.svg" alt="" />`, text: 'vts.asks' },
+  refused: { image: icon('shield-alert'), text: 'vts.refused', button: retry },
 }
 
-function words(away: VtsAway, help: () => void): TemplateResult {
-  const { sign, text, button } = table[away]
+function messageView(problem: VtsProblem, help: () => void): TemplateResult {
+  const { image, text, button } = messages[problem]
   return html`
-    ${sign}<strong>${i18n.t(text)}</strong>
-    ${button ? html`<button class="btn btn-primary" type="button" @click=${help}>${button.sign}${i18n.t(button.text)}</button>` : nothing}
+    ${image}<strong>${i18n.t(text)}</strong>
+    ${button ? html`<button class="btn btn-primary" type="button" @click=${help}>${button.image}${i18n.t(button.text)}</button>` : nothing}
   `
 }

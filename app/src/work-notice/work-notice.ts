@@ -3,24 +3,24 @@ import { apiService } from '../services/api-service.ts'
 import { i18n } from '../services/i18n.ts'
 import { showError, showTask } from '../utils/toast.ts'
 
-/** A launch of many encrypted models may well take this long. */
-const PATIENCE_MS = 45_000
+/** Launching many encrypted models can take this long. */
+const NOTICE_DELAY_MS = 45_000
 
-let waiting: ReturnType<typeof setTimeout> | undefined
-let takeBack: (() => void) | undefined
+let noticeTimer: ReturnType<typeof setTimeout> | undefined
+let closeNotice: (() => void) | undefined
 
-/** One piece of work has VTube Studio to itself, and everything else waits. If it hangs, the user can end it. */
+/** Some commands use VTube Studio exclusively, and all others wait. If one takes too long, the user can end it. */
 apiService.onExclusiveCommand(command => {
-  clearTimeout(waiting)
-  takeBack?.()
-  takeBack = undefined
-  if (command) waiting = setTimeout(() => offerEnd(command), command.startedAt + PATIENCE_MS - Date.now())
+  clearTimeout(noticeTimer)
+  closeNotice?.()
+  closeNotice = undefined
+  if (command) noticeTimer = setTimeout(() => showNotice(command), command.startedAt + NOTICE_DELAY_MS - Date.now())
 })
 
-function offerEnd({ id }: ExclusiveCommand): void {
-  const end = async () => {
+function showNotice({ id }: ExclusiveCommand): void {
+  const endCommand = async () => {
     const answer = await apiService.endExclusiveCommand(id)
     if (!answer.success) showError(answer.error || i18n.t('work.cannotEnd'))
   }
-  takeBack = showTask(() => i18n.t('work.takesLong'), { text: () => i18n.t('work.end'), run: end })
+  closeNotice = showTask(() => i18n.t('work.takesLong'), { text: () => i18n.t('work.end'), run: endCommand })
 }

@@ -1,31 +1,31 @@
 import { type Answer, isConnectionLost } from '../../../shared/results.ts'
-import type { ActionContext, Failure } from '../action.ts'
-import { isBuiltinAsset, type Picture, pictureOf } from '../asset-pictures.ts'
-import { type AssetSource, assetSource } from '../asset-source.ts'
+import { ActionFailure, type Failure } from '../../failures.ts'
+import type { ActionContext } from '../action.ts'
+import { type AssetLocation, assetLocation } from '../asset-location.ts'
 import { type BackgroundFile, readBackgrounds } from '../background-files.ts'
-import { failureOf } from '../errors.ts'
-import { type BackgroundStatus, compareSides, type ReloadStatus, reloadRequestOf } from '../model-file-status.ts'
-import { readSides } from './reload-status.ts'
+import { type CardImage, cardImageOf, isBuiltinAsset } from '../card-image.ts'
+import { type BackgroundStatus, type ReloadStatus, reloadRequestOf, reloadStatusOf } from '../model-file-status.ts'
+import { readHotkeyState } from './reload-status.ts'
 
 export const backgroundActions = { list_backgrounds: listBackgrounds }
 
 export interface BackgroundList {
   readonly backgrounds: readonly BackgroundEntry[]
-  /** How many cannot be switched to before the model's file has been applied. */
+  /** How many backgrounds can't be used before the model's file has been updated. */
   readonly unboundCount: number
-  /** A failure when no model is loaded. */
+  /** Says which backgrounds need a reload or restart; a failure when no model is loaded. */
   readonly reloadStatus: ReloadStatus | Failure
 }
 
-export interface BackgroundEntry extends Picture, AssetSource {
+export interface BackgroundEntry extends CardImage, AssetLocation {
   readonly id: string
   readonly name: string
   readonly rawName: string
-  /** What the panel remembers a background by. */
+  /** The name by which the panel stores settings for a background. */
   readonly nameNoExt: string
   readonly fileName: string
   readonly filePath: string
-  /** The hotkey of the current model that switches to it; empty when there is none yet. */
+  /** The current model's hotkey for this background; empty when there is none yet. */
   readonly hotkeyID: string
   readonly hasBound: boolean
   readonly needsReload: boolean
@@ -35,13 +35,13 @@ export interface BackgroundEntry extends Picture, AssetSource {
   readonly isBuiltinAsset: boolean
 }
 
-/** Without a model on stage the backgrounds are listed all the same; none of them can be switched to then. */
+/** Lists all backgrounds, also without a model. The user can't switch between them then. */
 async function listBackgrounds(context: ActionContext): Promise<Answer<BackgroundList>> {
   const installation = await context.installation()
   const [files, compared] = await Promise.all([
     readBackgrounds(installation.backgrounds),
-    readSides(context.session, installation).then(
-      sides => ({ status: compareSides(reloadRequestOf({}), sides) }),
+    readHotkeyState(context.session, installation).then(
+      sides => ({ status: reloadStatusOf(reloadRequestOf({}), sides) }),
       error => ({ refusal: refusalOf(error) }),
     ),
   ])
@@ -60,11 +60,13 @@ async function listBackgrounds(context: ActionContext): Promise<Answer<Backgroun
   }
 }
 
-/** A lost connection fails the whole list: the panel would take every background for one without a hotkey. */
+/**
+ * Returns the failure, but throws a lost connection: the panel would otherwise show all backgrounds as without a
+ * hotkey.
+ */
 function refusalOf(error: unknown): Failure {
-  const failure = failureOf(error)
-  if (!failure || isConnectionLost(failure)) throw error
-  return failure
+  if (!(error instanceof ActionFailure) || isConnectionLost(error.result)) throw error
+  return error.result
 }
 
 async function backgroundEntry(
@@ -88,8 +90,8 @@ async function backgroundEntry(
     needsRestart,
     needsApply: needsReload || needsRestart,
     isVideo: file.isVideo,
-    ...(await pictureOf(file.path)),
+    ...(await cardImageOf(file.path)),
     isBuiltinAsset: isBuiltinAsset(fileName),
-    ...(await assetSource(file.path, driveLetter)),
+    ...(await assetLocation(file.path, driveLetter)),
   }
 }

@@ -1,13 +1,14 @@
 import { textOf } from '../../../shared/records.ts'
 import type { Answer } from '../../../shared/results.ts'
+import { failed } from '../../failures.ts'
 import type { ActionContext } from '../action.ts'
 import { type EffectValues, readPreset, valuesOf } from '../effect-presets.ts'
-import { failed, refusalText } from '../errors.ts'
+import { refusalText } from '../errors.ts'
 import type { Effect, EffectConfig } from '../requests.ts'
 import type { Session } from '../session.ts'
 
 export interface EffectList {
-  /** Whether the user lets plugins use effects that can spoil the picture. */
+  /** True when the user allows plugins to use effects that can make the scene unrecognisable. */
   readonly restrictedAllowed: boolean
   readonly effects: readonly PostProcessingEffect[]
 }
@@ -21,7 +22,7 @@ export interface PostProcessingEffect {
   readonly configEntries: readonly PostProcessingConfigEntry[]
 }
 
-/** One value of an effect. A colour has 8 hexadecimal digits, the last two for its opacity. */
+/** One value of an effect. A colour has 8 hexadecimal digits; the last two are its opacity. */
 export type PostProcessingConfigEntry = {
   readonly enumID: string
   readonly internalID: string
@@ -39,14 +40,17 @@ export async function effectsDetail(context: ActionContext): Promise<Answer<Effe
   const { restrictedEffectsAllowed, postProcessingEffects, ...stage } = await listEffects(context.session)
   const preset = textOf(context.payload.presetName)
   const stored = preset === '' ? null : await storedValues(context, preset, postProcessingEffects)
-  // Where only VTube Studio can read the file, its values are those on stage
+  // When the preset's file can't be understood, use the current values, provided that this preset is active
   const isOnStage = stage.presetIsActive && stage.activePreset === preset
   if (stored?.size === 0 && !isOnStage) return failed(refusalText(1203))
   const effects = postProcessingEffects.map(effect => describeEffect(effect, stored?.size ? stored : null))
   return { success: true, restrictedAllowed: restrictedEffectsAllowed, effects }
 }
 
-/** The values of a stored preset take the place of those on stage; what it does not name stands at its default. */
+/**
+ * Describes an effect with the values of a stored preset, or with the current ones if `stored` is null. Values that a
+ * preset lacks are the defaults.
+ */
 function describeEffect(effect: Effect, stored: EffectValues | null): PostProcessingEffect {
   const entries = effect.configEntries.map(entry => {
     const text = stored ? (stored.get(entry.internalID) ?? textIn(entry, 'Default')) : textIn(entry, 'Value')
@@ -85,7 +89,7 @@ export function textIn(entry: EffectConfig, which: 'Value' | 'Default'): string 
   return String(entry[`${memberOf(entry)}${which}` as const])
 }
 
-/** How the members begin that hold the value of an entry. */
+/** Returns the prefix of the members with an entry's value: `float` for `floatValue` and `floatDefault`. */
 function memberOf(entry: EffectConfig): 'float' | 'int' | 'bool' | 'color' | 'sceneItem' | 'string' {
   const type = entry.type.toLowerCase()
   if (type === 'float' || type === 'int' || type === 'bool' || type === 'color') return type

@@ -1,16 +1,17 @@
 import { clamp } from '../../../shared/numbers.ts'
 import { isRecord, textOf } from '../../../shared/records.ts'
 import type { Answer } from '../../../shared/results.ts'
+import { failed } from '../../failures.ts'
 import type { Action, ActionContext } from '../action.ts'
 import { presetFile, presetNames, writePreset } from '../effect-presets.ts'
-import { failed, refusalText, VtsRefusal } from '../errors.ts'
+import { refusalText, VtsRefusal } from '../errors.ts'
 import type { AnswerOf, DataOf } from '../requests.ts'
-import type { LiveSession, Memory, Session } from '../session.ts'
+import type { CachedValue, LiveSession, Session } from '../session.ts'
 import { type EffectList, effectsDetail, listEffects, storedValues, textIn } from './effect-details.ts'
 import { flagOf, jsonOf, numberOf } from './payload.ts'
 
 export interface ActiveEffects {
-  /** Empty as soon as a single value differs from every preset. */
+  /** The active preset's name; empty as soon as one value differs from the preset. */
   readonly activePreset: string
   readonly activeEffectCount: number
 }
@@ -21,16 +22,18 @@ export interface PostProcessingState extends ActiveEffects {
 }
 
 export interface UpdatedEffects extends ActiveEffects {
-  /** What was left out, if anything. */
+  /** Tells the user which effects were skipped, if any. */
   readonly message: string | undefined
 }
 
 type Update = DataOf<'PostProcessingUpdateRequest'>
 type State = Pick<AnswerOf<'PostProcessingUpdateRequest'>, 'presetIsActive' | 'activePreset' | 'activeEffectCount'>
 
-/** Values are held apart from presets: the name of the active one is gone as soon as a single value changes. */
 export function effectActions(session: LiveSession) {
-  /** The preset whose values we have sent or saved: VTube Studio does not tell that they are on stage. */
+  /**
+   * The preset whose values the launcher has sent or saved itself. VTube Studio doesn't report that as an active
+   * preset.
+   */
   let appliedByValues = ''
   session.onConnected(() => {
     appliedByValues = ''
@@ -74,14 +77,15 @@ export function effectActions(session: LiveSession) {
     },
 
     deactivate_all_pp: async context => {
-      // Switched off instead, the system would keep its values and bring them back with the next preset.
+      // Set all values to their defaults instead of switching effects off: VTube Studio would bring the old values back
+      // with the next preset
       const { postProcessingActive } = await listState(context.session, false)
       const state = await update(context, {
         ...fadeOf(context, 0.5),
         postProcessingOn: postProcessingActive,
         setPostProcessingValues: true,
         setAllOtherValuesToDefault: true,
-        postProcessingValues: [nothingOn],
+        postProcessingValues: [anyDefaultValue],
       })
       appliedByValues = ''
       return { success: true, ...shown(state) }
@@ -123,8 +127,8 @@ interface EffectActions {
 const presetUnreadable = 1203
 const restrictedRefused = 1206
 
-/** For when all values go back to their defaults: the list may not be empty. */
-const nothingOn = { configID: 'ColorGrading_Strength', configValue: '0' }
+/** Sent when all values go back to their defaults, since VTube Studio refuses an empty list. */
+const anyDefaultValue = { configID: 'ColorGrading_Strength', configValue: '0' }
 
 async function savePreset(context: ActionContext): Promise<Answer> {
   const { effects } = await context.installation()
@@ -139,13 +143,13 @@ async function savePreset(context: ActionContext): Promise<Answer> {
   const { restrictedEffectsAllowed, postProcessingEffects } = await listEffects(context.session)
   const entries = postProcessingEffects.flatMap(({ configEntries }) => configEntries)
   const values = new Map(entries.map(entry => [entry.internalID, textIn(entry, 'Value')]))
-  // VTube Studio tells 0 for what it does not allow
+  // VTube Studio reports 0 for effects that the user doesn't allow, so keep their stored values
   const unseen = restrictedEffectsAllowed ? [] : postProcessingEffects.filter(effect => effect.effectIsRestricted)
   const unseenIDs = unseen.flatMap(({ configEntries }) => configEntries.map(({ internalID }) => internalID))
-  return (await writePreset(effects, name, values, new Set(unseenIDs))) ? { success: true } : failed(shapeUnknown)
+  return (await writePreset(effects, name, values, new Set(unseenIDs))) ? { success: true } : failed(unknownFormat)
 }
 
-const shapeUnknown = {
+const unknownFormat = {
   zh: '无法读取此预设的文件，因此未作改动。请另存为新预设，或在 VTube Studio 中保存',
   en: 'The file of this preset cannot be read, so it was left as it is. Save under a new name, or in VTube Studio',
   ja: 'このプリセットのファイルを読み取れないため、変更していません。別の名前で保存するか、VTube Studio で保存してください',
@@ -153,7 +157,10 @@ const shapeUnknown = {
 
 type PostProcessingConfigValue = { readonly configID: string; readonly configValue: string }
 
-/** One forbidden effect rejects the whole request, so its values are left out and the rest is sent again. */
+/**
+ * Sends values. If VTube Studio refuses them because of one restricted effect, sends them again without restricted
+ * effects.
+ */
 async function updateValues(
   context: ActionContext,
   options: Update,
@@ -161,26 +168,26 @@ async function updateValues(
 ): Promise<{ state: State; message?: string }> {
   const send = (chosen: readonly PostProcessingConfigValue[]) => {
     if (chosen.length === 0 && !options.setAllOtherValuesToDefault) return update(context, options)
-    const postProcessingValues = chosen.length > 0 ? chosen.map(withPlainNumber) : [nothingOn]
+    const postProcessingValues = chosen.length > 0 ? chosen.map(withPlainNumber) : [anyDefaultValue]
     return update(context, { ...options, setPostProcessingValues: true, postProcessingValues })
   }
   try {
     return { state: await send(values) }
   } catch (error) {
     if (!(error instanceof VtsRefusal && error.errorID === restrictedRefused)) throw error
-    const restricted = await context.session.recall(restrictedConfigs)
+    const restricted = await context.session.readCached(restrictedConfigs)
     const state = await send(values.filter(({ configID }) => !restricted.has(plainID(configID))))
     return { state, message: '受限特效未启用，已跳过 (Restricted effects are not allowed and were left out)' }
   }
 }
 
-/** Tiny numbers arrive as `1.2e-7`, which VTube Studio may not read. */
+/** Writes tiny numbers such as `1.2e-7` without an exponent, which VTube Studio may not understand. */
 function withPlainNumber({ configID, configValue }: PostProcessingConfigValue): PostProcessingConfigValue {
   const isTiny = /^-?[\d.]+e-\d+$/i.test(configValue)
   return { configID, configValue: isTiny ? Number(configValue).toFixed(8) : configValue }
 }
 
-const restrictedConfigs: Memory<ReadonlySet<string>> = {
+const restrictedConfigs: CachedValue<ReadonlySet<string>> = {
   staleAfter: [],
   read: async session => {
     const { postProcessingEffects } = await listEffects(session)
@@ -191,7 +198,7 @@ const restrictedConfigs: Memory<ReadonlySet<string>> = {
   },
 }
 
-/** VTube Studio takes ids in any case and with or without separators. */
+/** Returns the same key for all spellings that VTube Studio accepts: any case, with or without separators. */
 function plainID(id: string): string {
   return id.toLowerCase().replace(/[-_]/g, '')
 }
@@ -217,10 +224,14 @@ function listState(session: Session, withPresets: boolean) {
   })
 }
 
-/** Without a folder there is still VTube Studio's own list. */
-async function storedNames({ installation }: ActionContext): Promise<string[]> {
-  const folder = await installation().catch(() => null)
-  return folder ? presetNames(folder.effects) : []
+/**
+ * Returns the presets in the Effects folder, since VTube Studio's own list lacks new ones for a while. Empty when the
+ * folder can't be read.
+ */
+function storedNames({ installation }: ActionContext): Promise<string[]> {
+  return installation()
+    .then(({ effects }) => presetNames(effects))
+    .catch(() => [])
 }
 
 async function valuesInFile(context: ActionContext, preset: string): Promise<PostProcessingConfigValue[]> {
@@ -229,7 +240,10 @@ async function valuesInFile(context: ActionContext, preset: string): Promise<Pos
   return [...values].map(([configID, configValue]) => ({ configID, configValue }))
 }
 
-/** Null when it is no list of values. The last value given for an id counts; a double one is refused as a whole. */
+/**
+ * Returns the values to set; null when `json` isn't such a list. Keeps the last value for each id: VTube Studio refuses
+ * a list with duplicates.
+ */
 export function wantedValues(json: unknown): PostProcessingConfigValue[] | null {
   const list = jsonOf(json)
   if (!Array.isArray(list)) return null
@@ -242,6 +256,6 @@ export function wantedValues(json: unknown): PostProcessingConfigValue[] | null 
   return [...values.values()]
 }
 
-function fadeOf({ payload }: ActionContext, usual: number): Update {
-  return { postProcessingFadeTime: clamp(numberOf(payload.fadeTime) ?? usual, 0, 2) }
+function fadeOf({ payload }: ActionContext, defaultSeconds: number): Update {
+  return { postProcessingFadeTime: clamp(numberOf(payload.fadeTime) ?? defaultSeconds, 0, 2) }
 }

@@ -2,6 +2,7 @@ import { versionOf } from '../../../platform/files.ts'
 import { delay } from '../../../shared/async/time-limit.ts'
 import { isRecord, textOf, type UnknownRecord } from '../../../shared/records.ts'
 import type { Answer } from '../../../shared/results.ts'
+import { ActionFailure, failed, failureOf } from '../../failures.ts'
 import type { Action, ActionContext } from '../action.ts'
 import {
   activeExpressions,
@@ -11,12 +12,19 @@ import {
   modelRecord,
   type StageModel,
 } from '../current-model.ts'
-import { ActionFailure, failed, failureOf, refusalText, VtsRefusal } from '../errors.ts'
-import { hotkeysOf, inTurn, type ModelChange, missingHotkeyIDs, withoutTriggers, withTriggers } from '../hotkey-plan.ts'
+import { refusalText, VtsRefusal } from '../errors.ts'
+import {
+  combineChanges,
+  hotkeysOf,
+  type ModelChange,
+  missingHotkeyIDs,
+  withoutTriggers,
+  withTriggers,
+} from '../hotkey-plan.ts'
 import { checkedTriggers, type KeyTriggers } from '../hotkey-triggers.ts'
 import type { Installation } from '../installation.ts'
 import { changeModelFile, readAgain, readModelFile, requireModelFile } from '../model-file.ts'
-import { waitingWrites } from '../model-file-record.ts'
+import { pendingWrites } from '../model-file-record.ts'
 import type { Session } from '../session.ts'
 import { jsonOf } from './payload.ts'
 
@@ -28,23 +36,27 @@ export interface HotkeyList {
 export interface Hotkey {
   readonly hotkeyID: string
   readonly name: string
-  /** What it shows or plays, such as the file of an expression; empty where it needs none. */
+  /** The file that the hotkey uses, such as that of an expression; else empty. */
   readonly file: string
-  /** VTube Studio's own word, such as `ToggleExpression` or `RemoveAllExpressions`. */
+  /** VTube Studio's own name for the type, such as `ToggleExpression` or `RemoveAllExpressions`. */
   readonly type: string
   readonly triggers: KeyTriggers
-  /** Whether its expression shows now. */
   readonly active: boolean
+  /**
+   * True when the expression stays active until the hotkey is pressed again. False while the model's file can't be
+   * read.
+   */
+  readonly staysOn: boolean
 }
 
 export interface ExpressionStates {
-  /** By the file of the expression. */
+  /** The key is the file name of the expression. */
   readonly expressionStates: Readonly<Record<string, boolean>>
 }
 
 export interface DeactivatedExpressions {
   readonly deactivated: number
-  /** Files of those that still show. */
+  /** File names of the expressions that are still active. */
   readonly failed: readonly string[]
 }
 
@@ -53,15 +65,15 @@ export interface ClearedTriggers {
 }
 
 const getHotkeys: Action<HotkeyList> = async ({ session, installation }) => {
-  const [model, remembered, activeFiles] = await Promise.all([
+  const [model, cachedHotkeys, activeFiles] = await Promise.all([
     currentModel(session),
-    session.recall(hotkeysOfModel),
+    session.readCached(hotkeysOfModel),
     activeExpressions(session),
   ])
-  // Read while the model changed
-  const isStale = remembered.modelID !== model.modelID
-  const { availableHotkeys } = isStale ? await session.recall(hotkeysOfModel) : remembered
-  const triggers = await triggersOf(model, installation)
+  // The model changed between the requests
+  const isStale = cachedHotkeys.modelID !== model.modelID
+  const { availableHotkeys } = isStale ? await session.readCached(hotkeysOfModel) : cachedHotkeys
+  const { triggers, staying } = await hotkeysInFile(model, installation).catch(() => lastKnown(model))
   const hotkeys = availableHotkeys.map(({ hotkeyID, name, file, type }) => ({
     hotkeyID,
     name,
@@ -69,6 +81,7 @@ const getHotkeys: Action<HotkeyList> = async ({ session, installation }) => {
     type,
     triggers: triggers.get(hotkeyID) ?? noTriggers,
     active: type === 'ToggleExpression' && activeFiles.has(file),
+    staysOn: staying.has(hotkeyID),
   }))
   return { success: true, model: modelRecord(model), hotkeys }
 }
@@ -80,7 +93,9 @@ const triggerHotkey: Action = async ({ session, payload }) => {
   return { success: true }
 }
 
-/** Sent a second time only when VTube Studio says that it has not carried out the first. */
+/**
+ * Triggers a hotkey. Retries only when VTube Studio says that it did not run it: a second trigger would undo a toggle.
+ */
 export async function fireHotkey(session: Session, hotkeyID: string): Promise<void> {
   try {
     await session.request('HotkeyTriggerRequest', { hotkeyID })
@@ -126,28 +141,28 @@ const updateMultipleHotkeyTriggers: Action = context => {
   return bindKeys(context, isRecord(updates) ? updates : {})
 }
 
-/** Valid once the model has been loaded again. */
+/** Stores new keys in the model's file. They work after the model's next reload. */
 async function bindKeys(context: ActionContext, wanted: UnknownRecord): Promise<Answer> {
   const updates = new Map(Object.entries(wanted).map(([id, keys]) => [id, keysOf(keys)]))
   if (updates.size === 0) return failed(refusalText(202))
-  const { file, chosen } = await keysOnStage(context)
+  const { file, chosen } = await keysOfCurrentModel(context)
   const missing = missingHotkeyIDs(file.content, updates.keys())
   if (missing.length > 0) return failed(refusalText(202), { missingHotkeyIDs: missing })
-  await changeModelFile(file, inTurn(chosen, withTriggers(updates)))
+  await changeModelFile(file, combineChanges(chosen, withTriggers(updates)))
   return { success: true }
 }
 
 const clearAllTriggers: Action<ClearedTriggers> = async context => {
-  const { file, chosen } = await keysOnStage(context)
-  const changes = await changeModelFile(file, inTurn(chosen, withoutTriggers))
+  const { file, chosen } = await keysOfCurrentModel(context)
+  const changes = await changeModelFile(file, combineChanges(chosen, withoutTriggers))
   return { success: true, cleared: new Set(changes.map(({ hotkeyID }) => hotkeyID)).size }
 }
 
-/** The file of the model on stage, and the keys chosen earlier that VTube Studio may have saved over there. */
-async function keysOnStage({ session, installation }: ActionContext) {
+/** Returns the current model's file, and a change that restores keys which VTube Studio may have overwritten there. */
+async function keysOfCurrentModel({ session, installation }: ActionContext) {
   const model = await currentModel(session)
   const file = await requireModelFile((await installation()).models, model)
-  const chosen: ModelChange = withTriggers((await waitingWrites(model, file.content)).triggers)
+  const chosen: ModelChange = withTriggers((await pendingWrites(model, file.content)).triggers)
   return { file, chosen }
 }
 
@@ -163,36 +178,52 @@ function keysOf(value: unknown): KeyTriggers {
 
 const noTriggers: KeyTriggers = { Trigger1: '', Trigger2: '', Trigger3: '' }
 
-/** The panel asks every few seconds, so the file is read only when it has changed. */
-async function triggersOf(
+/**
+ * Returns the keys from the model's file. Reads it only when it has changed, since the panel asks every few seconds.
+ */
+async function hotkeysInFile(
   model: CurrentModel,
   installation: () => Promise<Installation>,
-): Promise<ReadonlyMap<string, KeyTriggers>> {
-  if (lastRead?.modelID === model.modelID && lastRead.version === (await versionOf(lastRead.path))) {
-    return lastRead.triggers
-  }
+): Promise<Pick<LastRead, 'triggers' | 'staying'>> {
+  if (lastRead?.modelID === model.modelID && lastRead.version === (await versionOf(lastRead.path))) return lastRead
   const folder = await installation().catch(() => null)
   const found = folder && (await readModelFile(folder.models, model))
-  if (!found) return new Map()
-  // Whoever writes from here on changes the version, so the file is read once more after it.
+  if (!found) return lastKnown(model)
+  // Take the version before reading: a later change then has another version, and the file is read again
   const version = await versionOf(found.path)
   const file = (await readAgain(found)) ?? found
-  const waiting = await waitingWrites(model, file.content)
-  const written = hotkeysOf(file.content).map(hotkey => [textOf(hotkey.HotkeyID), shownTriggers(hotkey)] as const)
+  const waiting = await pendingWrites(model, file.content)
+  const hotkeys = hotkeysOf(file.content)
+  const written = hotkeys.map(hotkey => [textOf(hotkey.HotkeyID), shownTriggers(hotkey)] as const)
   const triggers = new Map([...written, ...waiting.triggers])
-  lastRead = { modelID: model.modelID, path: file.path, version, triggers }
-  return triggers
+  const staying = new Set(hotkeys.filter(staysOn).map(({ HotkeyID }) => textOf(HotkeyID)))
+  lastRead = { modelID: model.modelID, path: file.path, version, triggers, staying }
+  return lastRead
 }
 let lastRead: LastRead | undefined
+
+/** Returns what was last read for the model, for the time that its file can't be read. */
+function lastKnown({ modelID }: CurrentModel): Pick<LastRead, 'triggers' | 'staying'> {
+  return lastRead?.modelID === modelID ? lastRead : { triggers: new Map(), staying: new Set() }
+}
 
 interface LastRead {
   readonly modelID: string
   readonly path: string
   readonly version: string
   readonly triggers: ReadonlyMap<string, KeyTriggers>
+  /** Ids of the hotkeys whose expression stays active until they are pressed again. */
+  readonly staying: ReadonlySet<string>
 }
 
-/** As they stand in the file, also keys that only a newer VTube Studio knows. */
+/**
+ * False for hotkeys that switch their expression off by themselves: after some seconds, or when the key is released.
+ */
+function staysOn({ Action, DeactivateAfterSeconds, DeactivateAfterKeyUp }: UnknownRecord): boolean {
+  return Action === 'ToggleExpression' && !DeactivateAfterSeconds && !DeactivateAfterKeyUp
+}
+
+/** Returns the keys as they are in the file, including keys that only newer versions of VTube Studio have. */
 function shownTriggers({ Triggers }: UnknownRecord): KeyTriggers {
   const keys = isRecord(Triggers) ? Triggers : {}
   return { Trigger1: textOf(keys.Trigger1), Trigger2: textOf(keys.Trigger2), Trigger3: textOf(keys.Trigger3) }

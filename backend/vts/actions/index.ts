@@ -12,7 +12,7 @@ import { windActions } from './wind.ts'
 
 export type LiveActions = ReturnType<typeof createActions>
 
-/** Every action of the bridge's `call` by its name. */
+/** Returns all actions of the live bridge's `call`, by name. */
 export function createActions(session: LiveSession) {
   return {
     ...modelActions,

@@ -2,25 +2,29 @@ import { delay } from '../../../shared/async/time-limit.ts'
 import { clamp } from '../../../shared/numbers.ts'
 import { textOf, type UnknownRecord } from '../../../shared/records.ts'
 import type { Answer } from '../../../shared/results.ts'
+import { failed } from '../../failures.ts'
 import type { Action } from '../action.ts'
-import { failed, refusalText } from '../errors.ts'
+import { refusalText } from '../errors.ts'
 import { listItems } from '../items-on-stage.ts'
 import type { Session } from '../session.ts'
 import { numberOf } from './payload.ts'
 
 export interface MovedItem {
-  /** Another than the one asked for when the item has come back under a new id. */
+  /** Differs from the requested id when the item was loaded again meanwhile. */
   readonly instanceID: string
 }
 
-/** While the user drags an item: short moves, each replacing the last. The caller keeps one open for each item. */
+/** Moves an item while the user drags it. The caller sends only the newest of several moves for an item. */
 export const moveItem: Action<MovedItem> = async ({ session, payload }) => {
-  const [result] = await Promise.all([move(session, moveOf(payload)), payload.live === true ? pause(payload) : null])
+  const [result] = await Promise.all([
+    move(session, moveOf(payload)),
+    payload.live === true ? delayNextMove(payload) : null,
+  ])
   return result
 }
 
-/** Holds back the next move. The caller waits for it, so it must stay well below what a move may take. */
-export function pause({ minIntervalSeconds }: UnknownRecord): Promise<void> {
+/** Delays the next move. The caller waits for this, so it must stay far below the time limit of a move. */
+export function delayNextMove({ minIntervalSeconds }: UnknownRecord): Promise<void> {
   return delay(clamp(numberOf(minIntervalSeconds) ?? 0, 0, 0.5) * 1000)
 }
 
@@ -33,7 +37,7 @@ export async function changeOrder(session: Session, instanceId: string, order: n
   await send(session, moveOf({ instanceId, order }))
 }
 
-/** What is null stays as it is. */
+/** What changes about an item. Null members stay unchanged. */
 interface Move {
   readonly instanceID: string
   readonly fileName: string
@@ -61,7 +65,7 @@ function moveOf(payload: UnknownRecord): Move {
   }
 }
 
-/** Items stand from -30 to 30; the model itself is 0. */
+/** Rounds and limits an item's order: from -30 to 30 without 0, which is the model. */
 export function itemOrder(order: number): number {
   return clamp(Math.round(order), -30, 30) || 1
 }
@@ -69,7 +73,7 @@ export function itemOrder(order: number): number {
 async function move(session: Session, wanted: Move): Promise<Answer<MovedItem>> {
   const refused = await send(session, wanted)
   if (refused === null) return { success: true, instanceID: wanted.instanceID }
-  const other = await otherWay(session, wanted, refused)
+  const other = await alternativeMove(session, wanted, refused)
   const errorID = other ? await send(session, other) : refused
   if (errorID !== null) return failed(refusalText(errorID), { errorID })
   return { success: true, instanceID: (other ?? wanted).instanceID }
@@ -77,7 +81,7 @@ async function move(session: Session, wanted: Move): Promise<Answer<MovedItem>> 
 const unknownInstance = 900
 const orderTaken = 902
 
-/** Failures stand inside a successful answer. */
+/** Returns null on success, else VTube Studio's error number, which it puts into a successful answer. */
 async function send(session: Session, target: Move): Promise<number | null> {
   const position = (value: number | null) => (value === null ? unchanged : clamp(value, -999, 999))
   const answer = await session.request('ItemMoveRequest', {
@@ -100,11 +104,14 @@ async function send(session: Session, target: Move): Promise<number | null> {
   const moved = answer.movedItems[0]
   return moved?.success ? null : (moved?.errorID ?? unknownInstance)
 }
-/** A member that is left out may count as 0. */
+/** Sent for members that stay unchanged: VTube Studio may read a missing member as 0. */
 const unchanged = -1000
 
-/** The item has come back under another id, or somebody stands where it should go: what to ask for instead. */
-async function otherWay(session: Session, target: Move, errorID: number): Promise<Move | null> {
+/**
+ * Returns another request after a refusal: with the item's new id, or with the nearest free order. Null when there is
+ * none.
+ */
+async function alternativeMove(session: Session, target: Move, errorID: number): Promise<Move | null> {
   if (errorID === unknownInstance && target.fileName !== '') {
     const { itemInstancesInScene } = await listItems(session, {
       includeItemInstancesInScene: true,
@@ -121,7 +128,7 @@ async function otherWay(session: Session, target: Move, errorID: number): Promis
   return null
 }
 
-/** On the same side of the model, or the item would jump in front of it or behind it. */
+/** Returns the nearest free order on the same side of the model, so that the item stays in front of it or behind it. */
 export function nearestFree(free: readonly number[], wanted: number): number | null {
   const side = free.filter(order => Math.sign(order) === Math.sign(wanted))
   return side.sort((one, other) => Math.abs(one - wanted) - Math.abs(other - wanted))[0] ?? null

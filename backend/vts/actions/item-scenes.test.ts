@@ -30,7 +30,7 @@ async function saved(sceneKey: string) {
   if (!scene) throw new Error(`no scene ${sceneKey}`)
   return scene
 }
-/** As the items tab sends a scene of this computer. */
+/** Returns the configuration that the items tab sends for a saved scene. */
 async function configOf(sceneKey: string, more: UnknownRecord = {}): Promise<UnknownRecord> {
   const { portableTemplate, dependencies } = await saved(sceneKey)
   return { template: portableTemplate, bindings: dependencies, allowSourceRelativeBindings: true, ...more }
@@ -66,6 +66,14 @@ describe('saved scenes', () => {
     })
     expect(scene.portableTemplate?.bindings[0]?.targetModelID).toBe(inky)
     expect(JSON.stringify(scene.portableTemplate)).not.toContain('ItemInstanceUUID')
+  })
+
+  test('can be loaded as soon as a missing file is there', async () => {
+    const hat = path.join(vts.folders.items, 'new hat.png')
+    saveScene('Hats', [{ ItemFileName: 'new hat.png' }])
+    expect(await saved('Hats')).toMatchObject({ publishable: false })
+    copyFileSync(path.join(vts.folders.items, 'mug.png'), hat)
+    expect(await saved('Hats')).toMatchObject({ publishable: true })
   })
 
   test('that were copied by hand are told apart by their files', async () => {
@@ -125,8 +133,10 @@ describe('saved scenes', () => {
 
 describe('loading a scene', () => {
   test('replaces the one before it, with what the user has set for each layer', async () => {
+    const usersOwn = (await scenes()).map(({ sceneKey }) => sceneKey).sort()
     expect(await prepare(await configOf('Karaoke'))).toMatchObject({ success: true, downgradedBindingIds: [] })
     expect(await filesShown()).toEqual(['mic.png', 'sparkle'])
+    expect((await scenes()).map(({ sceneKey }) => sceneKey).sort()).toEqual(usersOwn)
     const items = [
       { bindingId: 'item_0001', positionX: 0, positionY: 30, size: 0.5, rotation: 0, order: 9, locked: true },
     ]

@@ -1,29 +1,29 @@
 import path from 'node:path'
 import { ExclusiveGate } from '../../../shared/async/exclusive-gate.ts'
 import { type Answer, errorText } from '../../../shared/results.ts'
+import { failed, failureOf, type Text } from '../../failures.ts'
 import type { Action, ActionContext } from '../action.ts'
 import { currentModel } from '../current-model.ts'
-import { failed, type Text } from '../errors.ts'
 import { sceneSlot } from '../hotkey-marks.ts'
 import type { Installation } from '../installation.ts'
 import { findSceneHotkey, type SceneHotkey } from '../item-scene-hotkey.ts'
-import { readSavedScenes, type SavedScene, sceneEnding } from '../item-scene-library.ts'
+import { readSavedScenes, type SavedScene, sceneExtension } from '../item-scene-library.ts'
 import { type SlotContent, sceneToShow } from '../item-scene-slot.ts'
 import { entryInItems } from '../item-scene-sources.ts'
 import { changeSlot, type SlotOutcome } from '../item-scene-stage.ts'
 import { sceneVersion } from '../item-scene-template.ts'
 import type { Session } from '../session.ts'
 
-/** A saved scene as the panel shows it, with whether the model on stage can load it. */
+/** A saved scene for the panel. It also says whether the current model can load the scene. */
 export interface ItemSceneRecord extends SavedScene {
   readonly runtimeCapabilityReady: boolean
-  /** Empty when it can. */
+  /** Why the model can't load the scene; empty when it can. */
   readonly runtimeCapabilityReason: '' | Extract<SceneHotkey, { readonly reason: string }>['reason']
   readonly optionalCapability: 'vts_item_scene_1_35_10'
 }
 
 export interface PreparedItemScene {
-  /** Layers pinned to another model: they are shown all the same, but not pinned. */
+  /** Layers that were pinned to another model. They are shown without their pin. */
   readonly downgradedBindings: SlotContent['downgraded']
   readonly downgradedBindingIds: readonly string[]
   readonly confirmedInstanceCount: number
@@ -46,7 +46,7 @@ export async function listItemScenes(
   }))
 }
 
-/** Nothing is touched before everything that can be checked has been. */
+/** Loads an item scene. Checks everything first, so that a refusal leaves the current scene unchanged. */
 async function prepareItemScene(context: ActionContext): Promise<Answer<PreparedItemScene>> {
   const { session, payload, log } = context
   const installation = await context.installation()
@@ -64,11 +64,11 @@ async function prepareItemScene(context: ActionContext): Promise<Answer<Prepared
     }
   } catch (error) {
     log(`Item scene refused: ${errorText(error)}`)
-    return failed(invalid, { code: 'INVALID_ITEM_SCENE_PAYLOAD' })
+    return failureOf(error) ?? failed(invalid, { code: 'INVALID_ITEM_SCENE_PAYLOAD' })
   }
 
   const expected = content.scene.Items.length
-  const file = path.join(installation.itemScenes, sceneSlot.name + sceneEnding)
+  const file = path.join(installation.itemScenes, sceneSlot.name + sceneExtension)
   const change = { file, scene: content.scene, expected, hotkeyID: hotkey.hotkeyID, milliseconds: 24_000 }
   const { code, seen } = await changeSlot(session, change, log)
   const counts = { confirmedInstanceCount: seen, expectedInstanceCount: expected }
@@ -79,33 +79,33 @@ async function prepareItemScene(context: ActionContext): Promise<Answer<Prepared
 }
 
 const noHotkey: Text = {
-  zh: '当前模型没有可用的道具场景快捷键',
-  en: 'The model has no item-scene hotkey to use',
-  ja: 'モデルに使用できるアイテムシーンのホットキーがありません',
+  zh: '当前模型没有可用的挂件场景快捷键',
+  en: 'The model has no key for item scenes',
+  ja: 'モデルにアイテムシーン用のキーがありません',
 }
 const otherVersion: Text = {
-  zh: `道具场景需要 VTube Studio ${sceneVersion}`,
+  zh: `挂件场景需要 VTube Studio ${sceneVersion}`,
   en: `Item scenes need VTube Studio ${sceneVersion}`,
   ja: `アイテムシーンには VTube Studio ${sceneVersion} が必要です`,
 }
 const invalid: Text = {
-  zh: '道具场景的配置或素材无效',
+  zh: '挂件场景的配置或素材无效',
   en: 'The item scene or one of its files is not valid',
   ja: 'アイテムシーンまたはそのファイルが正しくありません',
 }
 const notLoaded: Readonly<Record<NonNullable<SlotOutcome['code']>, Text>> = {
   ITEM_SCENE_TRIGGER_FAILED: {
-    zh: 'VTube Studio 未能触发道具场景',
+    zh: 'VTube Studio 未能触发挂件场景',
     en: 'VTube Studio did not start the item scene',
     ja: 'VTube Studio がアイテムシーンを開始しませんでした',
   },
   ITEM_SCENE_ASSET_LOAD_FAILED: {
-    zh: '道具场景未能完整加载',
+    zh: '挂件场景未能完整加载',
     en: 'The item scene was not loaded whole',
     ja: 'アイテムシーンの一部が読み込まれませんでした',
   },
   ITEM_SCENE_LOAD_UNCONFIRMED: {
-    zh: '道具场景没有出现',
+    zh: '挂件场景没有出现',
     en: 'The item scene did not appear',
     ja: 'アイテムシーンが表示されませんでした',
   },

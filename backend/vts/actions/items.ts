@@ -1,18 +1,18 @@
-import { lstat, readdir } from 'node:fs/promises'
-import { insideFolder, removePatiently } from '../../../platform/files.ts'
+import { entriesOnConnectedDisk, insideFolder, namesOnConnectedDisk, removeWithRetry } from '../../../platform/files.ts'
 import { delay } from '../../../shared/async/time-limit.ts'
 import { isVideo } from '../../../shared/media-files.ts'
 import { clamp } from '../../../shared/numbers.ts'
 import { textOf } from '../../../shared/records.ts'
 import { type Answer, errorText } from '../../../shared/results.ts'
+import { ActionFailure, failed, type Text } from '../../failures.ts'
 import type { ActionContext } from '../action.ts'
-import { isBuiltinAsset } from '../asset-pictures.ts'
-import { type AssetSource, assetSource, ordinaryFile } from '../asset-source.ts'
-import { ActionFailure, ConnectionLost, failed, refusalText, type Text, VtsRefusal } from '../errors.ts'
+import { type AssetLocation, assetLocation, ordinaryFile } from '../asset-location.ts'
+import { isBuiltinAsset } from '../card-image.ts'
+import { ConnectionLost, refusalText, VtsRefusal } from '../errors.ts'
 import { type ItemAsset, type ItemClass, itemAsset, itemKind, knownItemAsset } from '../item-assets.ts'
 import { listItems, unloadItems } from '../items-on-stage.ts'
 import type { AnswerOf, DataOf, ItemFile } from '../requests.ts'
-import type { Memory, Session } from '../session.ts'
+import type { CachedValue, Session } from '../session.ts'
 import { changeOrder, flipItem, itemOrder, moveItem, moveItemFull, nearestFree } from './item-moves.ts'
 import { type ItemSceneRecord, listItemScenes } from './item-scenes.ts'
 import { numberOf } from './payload.ts'
@@ -32,16 +32,23 @@ export const itemActions = {
 export interface ItemListResult {
   readonly items: readonly ItemRecord[]
   readonly itemScenes: readonly ItemSceneRecord[]
+  /** Item scenes with at least one loaded item. Missing when another backend program answers. */
+  readonly scenesOnStage?: readonly SceneOnStage[]
   readonly itemsInSceneCount: number
   readonly totalItemsAllowedCount: number
   /** False while a window is open in VTube Studio. */
   readonly canLoadItemsRightNow: boolean
 }
 
-/** A file that can be shown as an item, with each time that it is on stage. */
-export interface ItemRecord extends ItemAsset, AssetSource {
+export interface SceneOnStage {
+  readonly name: string
+  readonly instanceIDs: readonly string[]
+}
+
+/** A file that can be loaded as an item, with its loaded instances. */
+export interface ItemRecord extends ItemAsset, AssetLocation {
   readonly fileName: string
-  /** `PNG`, `JPG`, `GIF`, `AnimationFolder`, `Live2D`, `MP4` or `WEBM`. */
+  /** VTube Studio's name for the kind of file: `PNG`, `JPG`, `GIF`, `AnimationFolder`, `Live2D`, `MP4` or `WEBM`. */
   readonly type: string
   readonly itemClass: ItemClass
   readonly isBuiltinAsset: boolean
@@ -51,7 +58,7 @@ export interface ItemRecord extends ItemAsset, AssetSource {
 
 export interface ItemInstance {
   readonly instanceID: string
-  /** The layer, from -30 to 30 without 0, which is the model. */
+  /** The item's layer, from -30 to 30 without 0, which is the model. */
   readonly order: number
   readonly flipped: boolean
   readonly locked: boolean
@@ -61,19 +68,19 @@ export interface ItemInstance {
 export interface LoadedItem {
   readonly instanceID: string
   readonly fileName: string
-  /** Items of the same file that made way for it. */
+  /** How many items of the same file were unloaded before. */
   readonly unloadedCount: number
 }
 
 export interface UnloadedItems {
   readonly unloadedCount: number
-  /** VTube Studio still lists them while they fade out. */
+  /** Ids of the unloaded items. VTube Studio still lists them while they fade out. */
   readonly instanceIDs: readonly string[]
 }
 
 export interface UnloadedItem {
   readonly unloadedCount: number
-  /** Whether it has left the stage. */
+  /** True when VTube Studio no longer lists the item. */
   readonly confirmedBySceneState: boolean
 }
 
@@ -83,20 +90,22 @@ export interface ItemState {
 
 type Instance = AnswerOf<'ItemListRequest'>['itemInstancesInScene'][number]
 
-/** Both kinds of read list every item and every scene; the light one takes the files as they were at the last look. */
+/**
+ * Lists all items and item scenes. Without `include_available_files`, files that were seen before are not read again.
+ */
 async function getItems(context: ActionContext): Promise<Answer<ItemListResult>> {
   const { session, payload } = context
   const lookAgain = payload.include_available_files === 'true'
   if (lookAgain) session.forget(itemFiles)
   const installation = await context.installation()
   const [files, scene, entries, itemScenes] = await Promise.all([
-    session.recall(itemFiles),
+    session.readCached(itemFiles),
     listInstances(session),
-    readdir(installation.items, { withFileTypes: true }).catch(() => []),
+    entriesOnConnectedDisk(installation.items),
     listItemScenes(session, installation, lookAgain),
   ])
   const onDisk = new Map(entries.map(entry => [entry.name, entry]))
-  // To look at each of thousands of ordinary files would take most of the time
+  // Skip ordinary files that are known already: with thousands of items, reading them takes most of the time
   const items = await Promise.all(
     joinItems(files, scene.itemInstancesInScene, [...onDisk.keys()]).map(async item => {
       const { fileName, itemClass } = item
@@ -104,28 +113,44 @@ async function getItems(context: ActionContext): Promise<Answer<ItemListResult>>
       const isLink = entry?.isSymbolicLink() ?? false
       const known = !entry || isLink || lookAgain ? undefined : knownItemAsset(installation.items, fileName)
       const asset = known ?? (await itemAsset(installation.items, fileName, itemClass))
-      return { ...item, ...asset, ...(isLink ? await assetSource(asset.filePath, context.driveLetter) : ordinaryFile) }
+      return {
+        ...item,
+        ...asset,
+        ...(isLink ? await assetLocation(asset.filePath, context.driveLetter) : ordinaryFile),
+      }
     }),
   )
   return {
     success: true,
     items,
     itemScenes,
+    scenesOnStage: scenesIn(scene.itemInstancesInScene),
     itemsInSceneCount: scene.itemsInSceneCount,
     totalItemsAllowedCount: scene.totalItemsAllowedCount,
     canLoadItemsRightNow: scene.canLoadItemsRightNow,
   }
 }
 
-/** Asking for the files makes VTube Studio read its disk, which can make the picture stutter. */
-const itemFiles: Memory<readonly ItemFile[]> = {
+function scenesIn(instances: readonly Instance[]): readonly SceneOnStage[] {
+  const layers = instances.filter(({ sceneName }) => sceneName !== '')
+  return [...Map.groupBy(layers, ({ sceneName }) => sceneName)].map(([name, own]) => ({
+    name,
+    instanceIDs: own.map(({ instanceID }) => instanceID),
+  }))
+}
+
+/**
+ * VTube Studio's list of item files. It is cached until `forget`: VTube Studio reads its disk for it, which can make
+ * the avatar stutter.
+ */
+const itemFiles: CachedValue<readonly ItemFile[]> = {
   staleAfter: [],
   read: async session => (await listItems(session, { includeAvailableItemFiles: true })).availableItemFiles,
 }
 
 /**
- * An instance can be of a file that came after the last look; videos may be missing in VTube Studio's own list. Pages
- * on stage are no items: only a scene can bring them.
+ * Combines VTube Studio's file list with the loaded items and the videos on disk, since the list can lack new files and
+ * videos. Leaves out web pages, which only an item scene can load.
  */
 function joinItems(files: readonly ItemFile[], instances: readonly Instance[], onDisk: readonly string[]) {
   const types = new Map<string, string>(files.map(file => [file.fileName, file.type]))
@@ -161,7 +186,7 @@ async function loadItem({ session, payload, remaining, log }: ActionContext): Pr
     onlyItemsWithFileName: fileName,
   })
   const isUnique = payload.item_unique_instance === 'true' && before.itemInstancesInScene.length > 0
-  if (isUnique) await makeWay(session, before, order)
+  if (isUnique) await moveAside(session, before, order)
   const unloaded = isUnique ? await unloadItems(session, { fileNames: [fileName] }, remaining() - 3000) : []
   const instanceID = await load(session, before, {
     fileName,
@@ -176,7 +201,7 @@ async function loadItem({ session, payload, remaining, log }: ActionContext): Pr
     censored: false,
     flipped: payload.item_flip === 'true',
     locked: payload.item_locked === 'true',
-    // The bridge is replaced now and then; the stage must not empty itself each time.
+    // Keep the items when the live bridge is restarted
     unloadWhenPluginDisconnects: false,
     customDataBase64: '',
     customDataAskUserFirst: false,
@@ -190,19 +215,25 @@ async function loadItem({ session, payload, remaining, log }: ActionContext): Pr
 }
 
 const videosAreWebItems: Text = {
-  zh: 'VTube Studio 只能通过网页道具播放视频，请先生成 HTML 页面',
-  en: 'VTube Studio shows videos as web items only: make an HTML page of it first',
-  ja: 'VTube Studio は動画を Web アイテムとしてのみ表示します。先に HTML ページを作成してください',
+  zh: 'VTube Studio 只能通过网页挂件播放视频，请先生成网页挂件',
+  en: 'VTube Studio shows videos as web items only: make a web item of it first',
+  ja: 'VTube Studio は動画を Web アイテムとしてのみ表示します。先に Web アイテムを作成してください',
 }
 
-/** An item keeps its layer while it fades out; the one that takes its place would land on the next. */
-async function makeWay(session: Session, scene: AnswerOf<'ItemListRequest'>, order: number): Promise<void> {
+/**
+ * Moves the item that has the wanted order aside. It would keep that order while it fades out, and the new item would
+ * get the next one.
+ */
+async function moveAside(session: Session, scene: AnswerOf<'ItemListRequest'>, order: number): Promise<void> {
   const holder = scene.itemInstancesInScene.find(instance => instance.order === order)
   const spare = holder ? nearestFree(scene.availableSpots, order) : null
   if (holder && spare !== null) await changeOrder(session, holder.instanceID, spare)
 }
 
-/** A file that is new to VTube Studio is found after a look at the files; a lost answer is looked up on stage. */
+/**
+ * Loads an item. VTube Studio finds a new file only after it has listed its files again. If the answer is lost, the
+ * item is looked up in the scene.
+ */
 async function load(
   session: Session,
   before: AnswerOf<'ItemListRequest'>,
@@ -214,7 +245,7 @@ async function load(
     if (error instanceof VtsRefusal && error.errorID === sceneFull) throw fullScene(before.totalItemsAllowedCount)
     if (error instanceof VtsRefusal && error.errorID === unknownFile) {
       session.forget(itemFiles)
-      const files = await session.recall(itemFiles)
+      const files = await session.readCached(itemFiles)
       if (!files.some(file => file.fileName === request.fileName)) throw error
       return (await session.request('ItemLoadRequest', request)).instanceID
     }
@@ -231,7 +262,7 @@ const sceneFull = 754
 
 function fullScene(limit: number): ActionFailure {
   return new ActionFailure({
-    zh: `场景中最多只能有 ${limit} 个道具`,
+    zh: `场景中最多只能有 ${limit} 个挂件`,
     en: `The scene is full: it takes ${limit} items`,
     ja: `シーンがいっぱいです。アイテムは ${limit} 個までです`,
   })
@@ -241,7 +272,7 @@ async function unloadItem({ session, payload, remaining }: ActionContext): Promi
   const instanceID = textOf(payload.item_instance_id)
   const fileName = textOf(payload.item_file_name)
   if (instanceID === '' && fileName === '')
-    throw new ActionFailure({ zh: '未指定道具', en: 'No item was given', ja: 'アイテムが指定されていません' })
+    throw new ActionFailure({ zh: '未指定挂件', en: 'No item was given', ja: 'アイテムが指定されていません' })
   const which = instanceID ? { instanceIDs: [instanceID] } : { fileNames: [fileName] }
   const unloadedCount = (await unloadItems(session, which, remaining() - 1000)).length
   const isOnStage = async () => {
@@ -249,21 +280,21 @@ async function unloadItem({ session, payload, remaining }: ActionContext): Promi
     return itemInstancesInScene.some(item => (instanceID ? item.instanceID === instanceID : item.fileName === fileName))
   }
   let stays = await isOnStage()
-  // An item that is fading out is still listed, but cannot be removed once more.
-  for (const start = Date.now(); unloadedCount === 0 && stays && Date.now() - start < longestFade; ) {
+  // An item that is fading out is still listed but can't be unloaded again
+  for (const start = Date.now(); unloadedCount === 0 && stays && Date.now() - start < maxFadeMs; ) {
     await delay(100)
     stays = await isOnStage()
   }
   if (unloadedCount === 0 && stays)
     return failed({
-      zh: 'VTube Studio 未移除该道具',
+      zh: 'VTube Studio 未移除该挂件',
       en: 'The item was not removed',
       ja: 'アイテムは削除されませんでした',
     })
   return { success: true, unloadedCount, confirmedBySceneState: !stays }
 }
 
-const longestFade = 2000
+const maxFadeMs = 2000
 
 async function unloadAllItems({ session, remaining }: ActionContext): Promise<Answer<UnloadedItems>> {
   const instanceIDs = await unloadItems(session, { unloadAllInScene: true }, remaining() - 500)
@@ -275,7 +306,7 @@ async function updateItemState({ session, payload }: ActionContext): Promise<Ans
   const item = (await listInstances(session)).itemInstancesInScene.find(instance => instance.instanceID === instanceID)
   if (!item)
     return failed({
-      zh: '场景中已没有此道具',
+      zh: '场景中已没有此挂件',
       en: 'This item is no longer in the scene',
       ja: 'このアイテムはもうシーンにありません',
     })
@@ -285,7 +316,7 @@ async function updateItemState({ session, payload }: ActionContext): Promise<Ans
   if (lock === '' || (lock === 'true') === item.locked) return { success: true, ...result }
   return failed(
     {
-      zh: 'VTube Studio 不支持从外部锁定已加载的道具，请在其中双击该道具',
+      zh: 'VTube Studio 不支持从外部锁定已加载的挂件，请在其中双击该挂件',
       en: 'VTube Studio cannot lock a loaded item from outside; double-click it',
       ja: 'VTube Studio は読み込み済みのアイテムを外部からロックできません。アイテムをダブルクリックしてください',
     },
@@ -296,16 +327,17 @@ async function updateItemState({ session, payload }: ActionContext): Promise<Ans
 async function deleteItemAsset(context: ActionContext): Promise<Answer> {
   const { session, payload, remaining } = context
   const fileName = textOf(payload.item_file_name)
-  const file = insideFolder((await context.installation()).items, fileName)
-  // A link counts by itself: what it leads to is not ours to delete.
-  const isThere = file !== null && (await lstat(file).catch(() => null)) !== null
-  if (!isThere)
-    return failed({ zh: '找不到该道具文件', en: 'There is no such item file', ja: 'そのアイテムファイルはありません' })
+  const { items } = await context.installation()
+  const file = insideFolder(items, fileName)
+  const names = await namesOnConnectedDisk(items)
+  // Compare names only: a link may be deleted, but not the file that it leads to
+  if (!file || !names.includes(fileName))
+    return failed({ zh: '找不到该挂件文件', en: 'There is no such item file', ja: 'そのアイテムファイルはありません' })
   await unloadItems(session, { fileNames: [fileName] }, remaining() - 1500)
-  // VTube Studio may still show it fading out
-  await removePatiently(file)
+  // VTube Studio may keep the file open while the item fades out
+  await removeWithRetry(file)
   session.forget(itemFiles)
-  await session.recall(itemFiles)
+  await session.readCached(itemFiles)
   return { success: true }
 }
 
@@ -314,7 +346,7 @@ function listInstances(session: Session, fileName?: string): Promise<AnswerOf<'I
   return listItems(session, { includeItemInstancesInScene: true, ...only })
 }
 
-/** VTube Studio pins an item that lands on the model. Gives whether it is still pinned. */
+/** Unpins an item, since VTube Studio pins one that is loaded over the model. Returns whether it is still pinned. */
 async function unpin(session: Session, instanceID: string): Promise<boolean> {
   return (await session.request('ItemPinRequest', { pin: false, itemInstanceID: instanceID })).isPinned
 }

@@ -2,11 +2,12 @@ import path from 'node:path'
 import { insideFolder } from '../../../platform/files.ts'
 import { withTimeLimit } from '../../../shared/async/time-limit.ts'
 import { textOf } from '../../../shared/records.ts'
+import { type FailureText, failed } from '../../failures.ts'
 import { projectedFolders } from '../../runtime/record.ts'
 import type { Action, ActionContext } from '../action.ts'
-import { pictureOf } from '../asset-pictures.ts'
+import { cardImageOf } from '../card-image.ts'
 import { currentModel, modelRecord, type StageModel } from '../current-model.ts'
-import { ConnectionLost, type FailureText, failed, refusalText, texts, VtsRefusal } from '../errors.ts'
+import { ConnectionLost, refusalText, texts, VtsRefusal } from '../errors.ts'
 import type { ModelChange } from '../hotkey-plan.ts'
 import { listModelFiles, locationOf } from '../model-file.ts'
 import { type LoadOutcome, loadModel, reloadModelWithChanges } from '../model-file-reload.ts'
@@ -19,19 +20,18 @@ export interface ModelOnStage {
 
 export interface ModelList {
   readonly models: readonly VtsModelEntry[]
-  /** Empty when none is loaded. */
+  /** The loaded model; empty when there is none. */
   readonly currentModelID: string
 }
 
-/** A model that VTube Studio can load. */
 export interface VtsModelEntry {
   readonly modelID: string
   readonly modelName: string
   readonly vtsModelName: string
-  /** The address of its picture, absent when there is none. */
+  /** The icon as a data address or file address; undefined when there is none. */
   readonly iconBase64: string | undefined
   readonly isBuiltinAsset: boolean
-  /** Its folder; empty when that is not found. */
+  /** The model's folder; empty when it wasn't found. */
   readonly path: string
   readonly source_type: 'encrypted' | 'plain'
 }
@@ -42,44 +42,47 @@ const getCurrentModel: Action<ModelOnStage> = async ({ session }) => ({
 })
 
 const availableModels: Action<ModelList> = async ({ session, installation }) => {
-  const place = await installation()
+  const folders = await installation()
+  const errors: unknown[] = []
   const [{ availableModels: known }, files, encrypted] = await Promise.all([
     session.request('AvailableModelsRequest'),
-    listModelFiles(place.models),
-    projectedFolders(place.folder),
+    listModelFiles(folders.models, error => errors.push(error)),
+    projectedFolders(folders.folder),
   ])
   const models = await Promise.all(
-    known.map(model => {
+    known.map(async model => {
       const file = locationOf(model, files)
-      return modelCard(model, file ? path.dirname(file.path) : null, encrypted)
+      const card = await modelCard(model, file ? path.dirname(file.path) : null, encrypted)
+      // The model may be an encrypted one, which must not be shared
+      return !file && errors.length > 0 ? { ...card, source_type: 'encrypted' as const } : card
     }),
   )
   return { success: true, models, currentModelID: known.find(({ modelLoaded }) => modelLoaded)?.modelID ?? '' }
 }
 
-type KnownModel = AnswerOf<'AvailableModelsRequest'>['availableModels'][number]
+type AvailableModel = AnswerOf<'AvailableModelsRequest'>['availableModels'][number]
 
 async function modelCard(
-  model: KnownModel,
+  model: AvailableModel,
   folder: string | null,
   encrypted: ReadonlySet<string>,
 ): Promise<VtsModelEntry> {
   const { modelID, modelName, vtsModelName } = model
   const icon = folder && insideFolder(folder, model.vtsModelIconName)
-  const picture = icon ? await pictureOf(icon) : {}
+  const image = icon ? await cardImageOf(icon) : {}
   const folderName = path.basename(folder ?? '')
   return {
     modelID,
     modelName,
     vtsModelName,
-    iconBase64: picture.thumbnailBase64 ?? picture.thumbnailFileUrl,
+    iconBase64: image.thumbnailBase64 ?? image.thumbnailFileUrl,
     isBuiltinAsset: builtinFolders.has(folderName),
     path: folder ?? '',
     source_type: encrypted.has(folderName) ? 'encrypted' : 'plain',
   }
 }
 
-/** The models that come with VTube Studio. */
+/** Folders of the models that come with VTube Studio. */
 const builtinFolders = new Set(['akari_vts', 'hijiki_vts', 'hiyori_vts', 'tororo_vts', 'wanko_vts'])
 
 const loadModelAction: Action<ModelOnStage> = async ({ session, payload, remaining }) => {
@@ -87,27 +90,30 @@ const loadModelAction: Action<ModelOnStage> = async ({ session, payload, remaini
   if (modelID === '') return failed(refusalText(150))
   const before = await session.request('CurrentModelRequest')
   if (before.modelLoaded && before.modelID === modelID) return { success: true, model: modelRecord(before) }
-  const outcome = await bringOnStage(session, modelID, Date.now() + remaining() - 100)
+  const outcome = await loadOnce(session, modelID, Date.now() + remaining() - 100)
   if (outcome === 'refused') throw new VtsRefusal(154, 'No model is taken while a window is open')
   if (outcome !== 'loaded') return failed(loadFailures[outcome])
   return { success: true, model: modelRecord(await currentModel(session)) }
 }
 
-/** A big model outlasts the action. Asked for again while it is still on its way, VTube Studio would load it twice. */
-async function bringOnStage(session: Session, modelID: string, deadline: number): Promise<LoadOutcome> {
-  if (onItsWay?.modelID === modelID && Date.now() - onItsWay.since < 60_000) {
-    const outcome = await arrival(session, modelID, deadline)
+/**
+ * Loads a model. When an earlier call for it timed out, waits for that load instead of starting another: VTube Studio
+ * would load the model twice.
+ */
+async function loadOnce(session: Session, modelID: string, deadline: number): Promise<LoadOutcome> {
+  if (loadingModel?.modelID === modelID && Date.now() - loadingModel.since < 60_000) {
+    const outcome = await waitForModel(session, modelID, deadline)
     if (outcome) return outcome
   }
-  onItsWay = { modelID, since: Date.now() }
+  loadingModel = { modelID, since: Date.now() }
   const outcome = await loadModel(session, modelID, deadline)
-  if (outcome !== 'loading') onItsWay = null
+  if (outcome !== 'loading') loadingModel = null
   return outcome
 }
-let onItsWay: { readonly modelID: string; readonly since: number } | null = null
+let loadingModel: { readonly modelID: string; readonly since: number } | null = null
 
-/** Null when another model stands in its place. */
-async function arrival(session: Session, modelID: string, deadline: number): Promise<LoadOutcome | null> {
+/** Waits for a model that is already loading. Null when VTube Studio has loaded another one. */
+async function waitForModel(session: Session, modelID: string, deadline: number): Promise<LoadOutcome | null> {
   while (Date.now() < deadline) {
     const model = await session.request('CurrentModelRequest')
     if (model.modelLoaded) return model.modelID === modelID ? 'loaded' : null
@@ -121,17 +127,20 @@ const reloadModel: Action = async context => {
   return outcome === 'loaded' || outcome === 'loading' ? { success: true } : failed(loadFailures[outcome])
 }
 
-/** A big model outlasts the action. Once VTube Studio has begun, the rest is done after the answer. */
+/**
+ * Reloads the current model. A big model takes longer than the action may: `loading` means that the reload goes on
+ * after the answer.
+ */
 export async function reloadInTime(context: ActionContext, change?: ModelChange): Promise<LoadOutcome> {
-  const { lasting, remaining, log } = context
+  const { unlimitedSession, remaining, log } = context
   const installation = await context.installation()
   const milliseconds = remaining() - 100
   let hasBegun = false
-  const stopListening = lasting.on('ModelLoadedEvent', () => {
+  const stopListening = unlimitedSession.on('ModelLoadedEvent', () => {
     hasBegun = true
   })
   const beginWithin = Math.min(milliseconds, 10_000)
-  const work = { session: lasting, installation, change, beginWithin, returnWithin: 120_000, log }
+  const work = { session: unlimitedSession, installation, change, beginWithin, returnWithin: 120_000, log }
   const timeUp = new ConnectionLost('The model is not back yet')
   try {
     return await withTimeLimit(reloadModelWithChanges(work), { milliseconds, error: () => timeUp })

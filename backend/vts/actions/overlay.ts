@@ -1,13 +1,15 @@
 import { isRecord, textOf } from '../../../shared/records.ts'
 import type { Answer } from '../../../shared/results.ts'
+import { isDiskError } from '../../disk-errors.ts'
+import { failed } from '../../failures.ts'
 import type { Action, ActionContext } from '../action.ts'
-import { failed, refusalText, VtsRefusal } from '../errors.ts'
+import { refusalText, VtsRefusal } from '../errors.ts'
 import { launcherHotkeyID } from '../hotkey-marks.ts'
-import { compareSides, type ModelSides, reloadRequestOf, wantedChange } from '../model-file-status.ts'
+import { type HotkeyState, reloadRequestOf, reloadStatusOf, wantedChange } from '../model-file-status.ts'
 import { readOverlayPresets } from '../overlay-presets.ts'
 import { fireHotkey } from './hotkeys.ts'
 import { loadFailures, reloadInTime } from './models.ts'
-import { readSides } from './reload-status.ts'
+import { readHotkeyState } from './reload-status.ts'
 
 export interface OverlayStatus {
   readonly overlay: {
@@ -17,7 +19,7 @@ export interface OverlayStatus {
     readonly baseBrightness: number
     readonly colorBoost: number
     readonly smoothing: number
-    /** The colour that lights the model now, 0 to 255 each. */
+    /** The average colour that currently lights the model, each part from 0 to 255. */
     readonly colorAvgR: number
     readonly colorAvgG: number
     readonly colorAvgB: number
@@ -38,8 +40,8 @@ const status: Action<OverlayStatus> = async ({ session }) => {
 }
 
 /**
- * Sets the preset's state, on or off. VTube Studio may be silent for 20 s after it; the hotkey is never fired again for
- * that, and the connection stays.
+ * Applies an overlay preset by its hotkey. VTube Studio may not answer for 20 s afterwards; the hotkey is not triggered
+ * again then.
  */
 const trigger: Action = async context => {
   const opts = isRecord(context.payload.opts) ? context.payload.opts : {}
@@ -57,7 +59,7 @@ const trigger: Action = async context => {
       ja: 'このオーバーレイのプリセットはありません',
     })
   }
-  const sides = opts.reloadIfNeeded === false ? null : await sidesOf(context)
+  const sides = opts.reloadIfNeeded === false ? null : await sidesOf(context).catch(withoutDisk)
   if (sides && isPending(sides, presetId)) {
     const result = await reload(context, sides)
     if (!result.success) return result
@@ -65,7 +67,18 @@ const trigger: Action = async context => {
   return fire(context, presetId)
 }
 
-/** Callers wait for the state to change whatever we say, unless VTube Studio has clearly refused. */
+/**
+ * Returns null for errors of the disk: the hotkey may work although a folder, such as Backgrounds, can't be read now.
+ */
+function withoutDisk(error: unknown): null {
+  if (isDiskError(error)) return null
+  throw error
+}
+
+/**
+ * Triggers the preset's hotkey. Reports `invalid_hotkey` only for a clear refusal: after any other failure, callers
+ * wait whether the overlay changes.
+ */
 async function fire({ session }: ActionContext, presetId: string): Promise<Answer> {
   try {
     await fireHotkey(session, launcherHotkeyID('overlay', presetId))
@@ -76,7 +89,7 @@ async function fire({ session }: ActionContext, presetId: string): Promise<Answe
     return failed(refusalText(errorID), { errorID, reason: 'invalid_hotkey' })
   }
 }
-/** No model, no such hotkey, a broken one, or a window open in VTube Studio. */
+/** VTube Studio's errors for: no model, no such hotkey, a missing file, an open window. */
 const refused = new Set([201, 202, 204, 205])
 
 const needsReload: Action<OverlayReload> = async context => {
@@ -84,19 +97,19 @@ const needsReload: Action<OverlayReload> = async context => {
   return { success: true, needsReload, pendingCount }
 }
 
-function isPending(sides: ModelSides, presetId: string): boolean {
+function isPending(sides: HotkeyState, presetId: string): boolean {
   return overlayDomain(sides).items.some(({ id, runtimeReady }) => id === presetId && !runtimeReady)
 }
 
-async function sidesOf({ session, installation }: ActionContext): Promise<ModelSides> {
-  return readSides(session, await installation())
+async function sidesOf({ session, installation }: ActionContext): Promise<HotkeyState> {
+  return readHotkeyState(session, await installation())
 }
 
-function overlayDomain(sides: ModelSides) {
-  return compareSides(reloadRequestOf({}), sides).domains.colorOverlay
+function overlayDomain(sides: HotkeyState) {
+  return reloadStatusOf(reloadRequestOf({}), sides).domains.colorOverlay
 }
 
-async function reload(context: ActionContext, sides: ModelSides): Promise<Answer> {
+async function reload(context: ActionContext, sides: HotkeyState): Promise<Answer> {
   const outcome = await reloadInTime(context, wantedChange(reloadRequestOf({}), sides))
   return outcome === 'loaded' ? { success: true } : failed(loadFailures[outcome])
 }

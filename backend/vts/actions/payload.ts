@@ -1,6 +1,6 @@
 import { textOf } from '../../../shared/records.ts'
 
-/** A number or its digits; null for everything else, an empty text included. */
+/** Returns a number, also from its digits. Null for everything else, including an empty text. */
 export function numberOf(value: unknown): number | null {
   if (typeof value !== 'number' && (typeof value !== 'string' || value.trim() === '')) return null
   return Number.isFinite(Number(value)) ? Number(value) : null
@@ -10,7 +10,7 @@ export function flagOf(value: unknown): boolean {
   return value === true || value === 'true'
 }
 
-/** Null when it is no JSON text. */
+/** Parses a JSON text from a caller; null when it is damaged. */
 export function jsonOf(value: unknown): unknown {
   try {
     return JSON.parse(textOf(value))

@@ -1,24 +1,25 @@
+import { statIfThere } from '../../../platform/files.ts'
 import { isRecord } from '../../../shared/records.ts'
 import type { Action } from '../action.ts'
 import { readBackgrounds } from '../background-files.ts'
 import { currentModel } from '../current-model.ts'
 import type { Installation } from '../installation.ts'
 import { requireModelFile } from '../model-file.ts'
-import { waitingWrites } from '../model-file-record.ts'
-import { compareSides, type ModelSides, type ReloadStatus, reloadRequestOf } from '../model-file-status.ts'
+import { pendingWrites } from '../model-file-record.ts'
+import { type HotkeyState, type ReloadStatus, reloadRequestOf, reloadStatusOf } from '../model-file-status.ts'
 import { readOverlayPresets } from '../overlay-presets.ts'
 import type { Session } from '../session.ts'
 
 const getStatus: Action<ReloadStatus> = async ({ session, installation, payload }) =>
-  compareSides(
+  reloadStatusOf(
     reloadRequestOf(isRecord(payload.opts) ? payload.opts : {}),
-    await readSides(session, await installation()),
+    await readHotkeyState(session, await installation()),
   )
 
 export const reloadStatusActions = { get_model_config_reload_status: getStatus }
 
-/** Reads what is wanted, what the file of the model on stage says, and what VTube Studio has taken from it. */
-export async function readSides(session: Session, installation: Installation): Promise<ModelSides> {
+/** Reads the wanted hotkeys, those in the current model's file, and those that VTube Studio has loaded. */
+export async function readHotkeyState(session: Session, installation: Installation): Promise<HotkeyState> {
   const [model, { availableHotkeys }, { uptime }, backgrounds, overlays] = await Promise.all([
     currentModel(session),
     session.request('HotkeysInCurrentModelRequest', {}),
@@ -26,15 +27,23 @@ export async function readSides(session: Session, installation: Installation): P
     readBackgrounds(installation.backgrounds),
     readOverlayPresets(),
   ])
+  const hasFolder = backgrounds.length > 0 || (await statIfThere(installation.backgrounds)) !== null
   const file = await requireModelFile(installation.models, model)
-  const startedAt = Date.now() - uptime
+  const now = Date.now()
+  const startedAt = now - uptime
   return {
     modelID: model.modelID,
     file: file.content,
     running: availableHotkeys,
-    waiting: await waitingWrites(model, file.content),
-    // VTube Studio looks into the folder only when it starts.
-    backgrounds: backgrounds.map(({ name, fileName, createdAt }) => ({ name, fileName, isNew: createdAt > startedAt })),
+    waiting: await pendingWrites(model, file.content),
+    backgrounds: hasFolder
+      ? backgrounds.map(({ name, fileName, createdAt }) => ({
+          name,
+          fileName,
+          // VTube Studio finds backgrounds only when it starts. A date in the future comes from a wrong clock
+          isNew: createdAt > startedAt && createdAt <= now,
+        }))
+      : null,
     overlays,
   }
 }

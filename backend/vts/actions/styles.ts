@@ -1,13 +1,14 @@
 import { LatestWins } from '../../../shared/async/latest-wins.ts'
-import { isRecord, textOf } from '../../../shared/records.ts'
+import { recordOf, recordsIn, textOf } from '../../../shared/records.ts'
 import { type Answer, errorText } from '../../../shared/results.ts'
+import { failed, failureOf } from '../../failures.ts'
 import type { Action, ActionContext } from '../action.ts'
 import { currentModel } from '../current-model.ts'
-import { failed, failureOf, texts, VtsRefusal } from '../errors.ts'
+import { texts, VtsRefusal } from '../errors.ts'
 import type { Installation } from '../installation.ts'
-import { type ModelFile, readModelFile } from '../model-file.ts'
+import { type ModelConfigFile, readModelFile } from '../model-file.ts'
 import type { ArtMeshGroup } from '../requests.ts'
-import type { LiveSession, Memory } from '../session.ts'
+import type { CachedValue, LiveSession } from '../session.ts'
 import {
   composeTints,
   type StyledModel,
@@ -34,26 +35,25 @@ export interface StyleStatus {
 
 export interface AppliedStyles {
   readonly status: StyleStatus
-  /** Of a failure: its `error`. */
+  /** The text of the error, if the colours could not be applied. */
   readonly applyError?: string
 }
 
 export interface ArtMeshGroupCatalog {
   readonly model: { readonly id: string; readonly name: string }
   readonly groups: readonly StyleCatalogGroup[]
-  /** Names that one setting fits every model by. */
+  /** Group names that work with every model. */
   readonly standardGroups: readonly { readonly key: string; readonly name: string }[]
 }
 
-/** A group of art meshes that can be coloured. */
 export interface StyleCatalogGroup {
   readonly groupID: string
   readonly groupName: string
-  /** Empty when the group has a name of its own. */
+  /** The group's standard key, such as `hair.all`; empty when its name is no standard one. */
   readonly standardKey: string
-  /** Whether another group of the model has the same standard name. */
+  /** True when another group of the model has the same standard name. */
   readonly duplicateName: boolean
-  /** Whether the model has all its art meshes. */
+  /** True when the model has all art meshes of the group. */
   readonly available: boolean
   readonly count: number
   readonly artMeshNames: readonly string[]
@@ -62,20 +62,25 @@ export interface StyleCatalogGroup {
 export interface ModelStylesOptions {
   readonly session: LiveSession
   readonly installation: () => Promise<Installation>
-  /** What an earlier session was to show. */
+  /** The colours that an earlier session showed, to be shown again. */
   readonly wanted: readonly StyleGroup[]
   log(text: string): void
 }
 
-/** Keeps the colours on stage as the launcher wants them, over model changes and lost connections. Nobody else tints. */
+/**
+ * Tints the current model as the launcher wants it, and again after each model change and reconnection. No other code
+ * may tint.
+ */
 export class ModelStyles {
   readonly #options: ModelStylesOptions
-  readonly #model: Memory<StyledModel | null>
+  readonly #model: CachedValue<StyledModel | null>
   #wanted: readonly StyleGroup[]
   #status: StyleStatus = { state: 'idle', lastError: '' }
-  /** What the model on stage has got from this connection. VTube Studio forgets it with either of them. */
+  /**
+   * The tints that were sent for the current model. VTube Studio forgets them with the model and with the connection.
+   */
   #sent = new Map<string, Tint>()
-  #later: NodeJS.Timeout | undefined
+  #timer: NodeJS.Timeout | undefined
 
   readonly #applying = new LatestWins<{ readonly forced: boolean }, StyleStatus>({
     run: async ({ forced }) => {
@@ -93,9 +98,9 @@ export class ModelStyles {
     this.#options = options
     this.#wanted = options.wanted
     this.#model = styledModel(options.installation)
-    session.onConnected(() => this.#startAfresh(0))
-    // Right after its event VTube Studio is still busy with the new model.
-    session.on('ModelLoadedEvent', () => this.#startAfresh(300))
+    session.onConnected(() => this.#resendAfter(0))
+    // VTube Studio is still busy with the new model when it sends this event
+    session.on('ModelLoadedEvent', () => this.#resendAfter(300))
     session.on('ModelConfigChangedEvent', () => this.#applyAfter(300))
   }
 
@@ -121,22 +126,22 @@ export class ModelStyles {
   }
 
   close(): void {
-    clearTimeout(this.#later)
+    clearTimeout(this.#timer)
   }
 
-  #startAfresh(milliseconds: number): void {
+  #resendAfter(milliseconds: number): void {
     this.#sent = new Map()
     this.#applyAfter(milliseconds)
   }
 
   #applyAfter(milliseconds: number): void {
-    clearTimeout(this.#later)
-    this.#later = setTimeout(() => void this.#applying.submit({ forced: true }), milliseconds)
+    clearTimeout(this.#timer)
+    this.#timer = setTimeout(() => void this.#applying.submit({ forced: true }), milliseconds)
   }
 
   #shownStatus(): StyleStatus {
-    const isAway = this.#wanted.length > 0 && this.#options.session.state !== 'connected'
-    return isAway ? { state: 'disconnected', lastError: '' } : this.#status
+    const isDisconnected = this.#wanted.length > 0 && this.#options.session.state !== 'connected'
+    return isDisconnected ? { state: 'disconnected', lastError: '' } : this.#status
   }
 
   async #apply(forced: boolean): Promise<StyleStatus> {
@@ -145,7 +150,7 @@ export class ModelStyles {
     if (this.#wanted.length === 0 && sent.size === 0) return { state: 'idle', lastError: '' }
     if (session.state !== 'connected') return { state: 'disconnected', lastError: '' }
     try {
-      const model = await session.recall(this.#model)
+      const model = await session.readCached(this.#model)
       if (!model) return { state: session.isBetweenModels ? 'waiting_model_ready' : 'waiting_model', lastError: '' }
       if (model.artMeshNames.size === 0) {
         session.forget(this.#model)
@@ -165,7 +170,7 @@ export class ModelStyles {
   }
 
   async #send(tint: Tint, names: readonly string[], sent: Map<string, Tint>): Promise<void> {
-    // Until the answer comes nobody knows which colour shows, so a lost one is sent again or cleared later.
+    // Without an answer it's unknown which colour VTube Studio shows, so `unknownTint` makes sure that it is sent again
     for (const name of names) sent.set(name, unknownTint)
     const { matchedArtMeshes } = await this.#options.session.request('ColorTintRequest', tintRequest(tint, names))
     for (const name of names) sent.set(name, tint)
@@ -183,8 +188,8 @@ export class ModelStyles {
   }
 
   async #catalog({ session }: ActionContext): Promise<Answer<ArtMeshGroupCatalog>> {
-    let model = await session.recall(this.#model)
-    if (!model && (await currentModel(session))) model = await session.recall(this.#model)
+    let model = await session.readCached(this.#model)
+    if (!model && (await currentModel(session))) model = await session.readCached(this.#model)
     if (!model) return failed(texts.noModel)
     return { success: true, ...catalogOf(model), standardGroups }
   }
@@ -197,7 +202,10 @@ interface StyleActions {
   readonly model_style_reapply: Action<AppliedStyles>
 }
 
-/** Colours that wait for VTube Studio or a model are on their way, not lost. */
+/**
+ * Reports a failure only for `degraded`: in all other states the colours are still applied once VTube Studio or a model
+ * is ready.
+ */
 function answerFor(status: StyleStatus): Answer<AppliedStyles> {
   if (status.state !== 'degraded') return { success: true, status }
   const { lastError: error, lastError_en: error_en, lastError_ja: error_ja, lastReason: reason } = status
@@ -229,7 +237,7 @@ export function catalogOf({
   }
 }
 
-function styledModel(installation: () => Promise<Installation>): Memory<StyledModel | null> {
+function styledModel(installation: () => Promise<Installation>): CachedValue<StyledModel | null> {
   return {
     staleAfter: ['ModelLoadedEvent', 'ModelConfigChangedEvent'],
     read: async session => {
@@ -245,11 +253,11 @@ function styledModel(installation: () => Promise<Installation>): Memory<StyledMo
   }
 }
 
-/** Versions that do not tell the groups store them in the model's file. */
-function groupsIn(file: ModelFile | null): ArtMeshGroup[] {
+/** Reads the groups from the model's file, for older versions of VTube Studio that don't send them. */
+function groupsIn(file: ModelConfigFile | null): ArtMeshGroup[] {
   const details = file?.content.ArtMeshDetails
-  const groups = isRecord(details) && Array.isArray(details.ModelArtMeshGroups) ? details.ModelArtMeshGroups : []
-  return groups.filter(isRecord).map(({ ID, Name, Entries }) => ({
+  const groups = recordsIn(recordOf(details).ModelArtMeshGroups)
+  return groups.map(({ ID, Name, Entries }) => ({
     groupID: textOf(ID),
     groupName: textOf(Name),
     artMeshNames: Array.isArray(Entries) ? Entries.filter(entry => typeof entry === 'string') : [],

@@ -1,14 +1,15 @@
 import { clamp } from '../../../shared/numbers.ts'
 import { isRecord } from '../../../shared/records.ts'
+import { failed } from '../../failures.ts'
 import type { Action } from '../action.ts'
-import { failed, refusalText, texts } from '../errors.ts'
+import { refusalText, texts } from '../errors.ts'
 import type { AnswerOf, DataOf } from '../requests.ts'
-import type { Memory } from '../session.ts'
+import type { CachedValue } from '../session.ts'
 import { numberOf } from './payload.ts'
 
-/** VTube Studio holds the wind for the time given and then forgets it; callers send it again before. */
+/** Sets the wind. VTube Studio drops it after `overrideSeconds`, so callers repeat the request before that. */
 const physicsWind: Action = async ({ session, payload }) => {
-  const physics = await session.recall(physicsOfModel)
+  const physics = await session.readCached(physicsOfModel)
   if (!physics.modelLoaded) return failed(texts.noModel)
   if (!physics.modelHasPhysics) return failed(refusalText(701))
   if (!physics.physicsSwitchedOn) {
@@ -23,13 +24,16 @@ const physicsWind: Action = async ({ session, payload }) => {
   return { success: true }
 }
 
-/** The answer never shows what a plugin has set, so only the user changes it. */
-const physicsOfModel: Memory<AnswerOf<'GetCurrentModelPhysicsRequest'>> = {
+/**
+ * The physics settings are cached, since only the user changes them: VTube Studio's answer leaves out what plugins have
+ * set.
+ */
+const physicsOfModel: CachedValue<AnswerOf<'GetCurrentModelPhysicsRequest'>> = {
   staleAfter: ['ModelLoadedEvent', 'ModelConfigChangedEvent'],
   read: session => session.request('GetCurrentModelPhysicsRequest'),
 }
 
-/** VTube Studio's wind has a strength and no direction. */
+/** Builds the request. VTube Studio's wind has a strength but no direction. */
 export function windOverrides(opts: unknown, groupIDs: readonly string[]): DataOf<'SetCurrentModelPhysicsRequest'> {
   const wanted = isRecord(opts) ? opts : {}
   const isOn = wanted.enabled !== false

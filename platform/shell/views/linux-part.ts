@@ -3,23 +3,23 @@ import { loadKoffi } from '../../koffi.ts'
 import type { WindowHandle } from '../windows-calls.ts'
 import type { WindowPart } from './window-part.ts'
 
-/** For X11, which most desktops have at least beside their own way. */
+/** Uses X11, which most desktops support at least beside their own window system. */
 export function linuxPart(window: WindowHandle, owner: WindowHandle): WindowPart {
   const { display, ...calls } = declareCalls()
   const hints = calls.XInternAtom(display, '_MOTIF_WM_HINTS', false)
-  // the second bit says that the third of these five long numbers counts, and that one asks for no decoration
+  // Ask the window manager for no title bar and border: flag 2 makes the third number count, and 0 means no decoration
   calls.XChangeProperty(display, window, hints, hints, 32, 0, new BigUint64Array([2n, 0n, 0n, 0n, 0n]), 5)
   calls.XSetTransientForHint(display, window, owner)
   calls.XFlush(display)
   return {
     async setVisible(visible) {
-      // a window manager minimises the owner with what belongs to it
+      // A window manager minimises the owner together with its transient windows, so detach a hidden window
       if (visible) calls.XSetTransientForHint(display, window, owner)
       else calls.XDeleteProperty(display, window, calls.XInternAtom(display, 'WM_TRANSIENT_FOR', false))
       if (visible) calls.XMapWindow(display, window)
       else calls.XIconifyWindow(display, window, calls.XDefaultScreen(display))
       calls.XFlush(display)
-      // a place that is asked for in this moment gets lost
+      // a window position that is set at this moment gets lost
       if (visible) await delay(100)
     },
     setShape(areas, width) {

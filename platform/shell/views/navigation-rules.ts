@@ -1,8 +1,13 @@
 import type { NavigationRules } from '../types.ts'
 
+/** Refuses scripts (`javascript:`), which would run in the shown page with its cookies. */
+export function isWebAddress(address: string): boolean {
+  return /^https?:/i.test(address)
+}
+
 /**
- * `shown` is the address that the view shows. The text of this function also runs inside the site's pages, so it may use
- * nothing from outside itself.
+ * True when the rules forbid a page to open `address`. `shown` is the address that the view shows. The source of this
+ * function also runs inside the site's pages, so it may use nothing from outside itself.
  */
 export function refusesNavigation(rules: NavigationRules, shown: string, address: string): boolean {
   if (address === '' || address === 'about:blank' || /^https:/i.test(address)) return false

@@ -4,18 +4,19 @@ import { systemWindow } from '../system-window.ts'
 import type { ViewOptions } from '../types.ts'
 import { setBounds, windowOf } from '../window-frame.ts'
 import { keepInside } from './keep-inside.ts'
+import { isWebAddress } from './navigation-rules.ts'
 import type { SiteSurroundings } from './site-view.ts'
 
-/** By the folders of their stores. */
+/** Open browsers, by the folder of their store. */
 const open = new Map<string, Browser>()
 const opening = new SingleFlightByKey<Browser>()
 
-/** Shows a foreign site beside the launcher. Like a view it has no way to the launcher, nor to the system. */
+/** Shows a foreign website in a window beside the launcher. The site can reach neither the launcher nor the system. */
 export async function showInOwnWindow(options: ViewOptions, surroundings: SiteSurroundings): Promise<Browser> {
   const { folder } = surroundings
   const browser = open.get(folder) ?? (await opening.run(folder, () => openWindow(options, surroundings)))
-  browser.page.tell('Page.navigate', { url: options.address })
-  await systemWindow(browser.processId).bringForward()
+  navigate(browser, options.address)
+  await systemWindow(browser.processId).bringToFront()
   return browser
 }
 
@@ -29,10 +30,14 @@ async function openWindow(options: ViewOptions, surroundings: SiteSurroundings):
   })
   await keepInside(browser, options, {
     shown: () => options.address,
-    onPopup: address => browser.page.tell('Page.navigate', { url: address }),
+    onPopup: address => navigate(browser, address),
   })
   const { bounds } = await windowOf(launcher)
   const [left = 0, top = 0] = [bounds.left, bounds.top]
   if (!runsHeadless()) await setBounds(browser, { left: left + 60, top: top + 40, width: 1100, height: 800 })
   return browser
+}
+
+function navigate(browser: Browser, address: string): void {
+  if (isWebAddress(address)) browser.page.sendAndForget('Page.navigate', { url: address })
 }

@@ -1,19 +1,19 @@
 import type { NavigationRules } from '../types.ts'
 import { refusesNavigation } from './navigation-rules.ts'
 
-/** The first script of every page and frame of a foreign site. It gives the site no way to the launcher. */
+/** Returns the first script of every page and frame of a foreign site. It gives the site no access to the launcher. */
 export function siteScript(rules: NavigationRules, popups: boolean): string {
   return `(${runInSite})(${JSON.stringify(rules)}, ${popups}, ${refusesNavigation})`
 }
 
-/** Runs as text: it may use nothing from outside itself but types. */
+/** Runs as text inside the site, so it may use nothing from outside itself but types. */
 function runInSite(rules: NavigationRules, popups: boolean, refuses: typeof refusesNavigation): void {
   const openWindow = window.open
   refuseAddresses()
-  keepWindowsInside()
-  keepBrowserKeysAway()
+  redirectNewWindows()
+  disableBrowserShortcuts()
 
-  /** Refused in time, or the browser asks the user which program should open an unknown scheme. */
+  /** Refuses forbidden addresses before the browser asks the user which program should open an unknown scheme. */
   function refuseAddresses(): void {
     navigation.addEventListener('navigate', event => {
       const outermost = location.ancestorOrigins[location.ancestorOrigins.length - 1] ?? location.href
@@ -21,12 +21,12 @@ function runInSite(rules: NavigationRules, popups: boolean, refuses: typeof refu
     })
   }
 
-  function keepWindowsInside(): void {
-    const standIn = windowStandIn()
+  function redirectNewWindows(): void {
+    const replacement = fakeWindow()
     window.open = (address, target, features) => {
       if (!isNewWindow(target ?? '_blank')) return openWindow.call(window, address, target, features)
       askForWindow(address)
-      return popups ? standIn : null
+      return popups ? replacement : null
     }
     addEventListener('click', followLink)
     addEventListener('auxclick', followLink)
@@ -36,7 +36,10 @@ function runInSite(rules: NavigationRules, popups: boolean, refuses: typeof refu
     })
   }
 
-  /** In a sandbox no window opens, not even for a moment, yet the browser reports the address to the main process. */
+  /**
+   * Requests a new window from a sandboxed frame. None opens, not even for a moment, but the browser reports its
+   * address to the main process.
+   */
   function askForWindow(address: string | URL | undefined): void {
     if (!popups || !address || String(address) === 'about:blank') return
     const sandbox = document.createElement('iframe')
@@ -47,14 +50,21 @@ function runInSite(rules: NavigationRules, popups: boolean, refuses: typeof refu
     sandbox.remove()
   }
 
-  /** Some sites open an empty window first and lead it somewhere afterwards. */
-  function windowStandIn(): Window {
+  /** Returns a fake window for sites that first open an empty window and set its address later. */
+  function fakeWindow(): Window {
     const location = { assign: askForWindow, replace: askForWindow, toString: () => 'about:blank' }
     Object.defineProperty(location, 'href', { get: () => 'about:blank', set: askForWindow })
     const nothing = () => {}
-    const standIn = { closed: false, opener: null, focus: nothing, blur: nothing, close: nothing, postMessage: nothing }
-    Object.defineProperty(standIn, 'location', { get: () => location, set: askForWindow })
-    return standIn as unknown as Window
+    const replacement = {
+      closed: false,
+      opener: null,
+      focus: nothing,
+      blur: nothing,
+      close: nothing,
+      postMessage: nothing,
+    }
+    Object.defineProperty(replacement, 'location', { get: () => location, set: askForWindow })
+    return replacement as unknown as Window
   }
 
   function followLink(event: MouseEvent): void {
@@ -71,8 +81,11 @@ function runInSite(rules: NavigationRules, popups: boolean, refuses: typeof refu
     return !document.querySelector(`iframe[name="${CSS.escape(target)}"]`)
   }
 
-  /** Further windows of the browser, its developer tools and its lists have no place in the launcher. */
-  function keepBrowserKeysAway(): void {
+  /**
+   * Disables the browser's shortcuts for new windows, its developer tools and its lists, which have no place in the
+   * launcher.
+   */
+  function disableBrowserShortcuts(): void {
     addEventListener('keydown', event => {
       const keys = event.shiftKey ? /^[cijntow]$/i : /^[hjnotuw]$/i
       const isWithControl = (event.ctrlKey || event.metaKey) && !event.altKey

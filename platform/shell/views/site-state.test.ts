@@ -2,13 +2,13 @@ import { PassThrough } from 'node:stream'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { Browser } from '../browser.ts'
 import { ProtocolPipe } from '../protocol.ts'
-import { SitePulse } from './site-pulse.ts'
+import { SiteHealthCheck } from './site-health-check.ts'
 import { SiteState } from './site-state.ts'
 
 const address = 'https://shop.example/'
 let events: PassThrough
 let state: SiteState
-let pulse: SitePulse
+let pulse: SiteHealthCheck
 
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'setInterval', 'clearTimeout', 'clearInterval'] })
@@ -16,7 +16,7 @@ beforeEach(() => {
   const session = new ProtocolPipe(new PassThrough(), events).session()
   const browser = { page: session, session, pageId: 'site' } as Partial<Browser> as Browser
   state = new SiteState(browser, () => {})
-  pulse = new SitePulse(session, state)
+  pulse = new SiteHealthCheck(session, state)
 })
 afterEach(() => {
   pulse.stop()
@@ -44,7 +44,7 @@ it('knows what is wrong, and pays no heed to frames inside the page', async () =
   const failed = { id: 'site', url: 'chrome-error://chromewebdata/', unreachableUrl: `${address}cart` }
   await happens('Page.frameNavigated', { frame: failed })
   expect(state.current).toMatchObject({ address: `${address}cart`, trouble: 'failed' })
-  // the browser's own second try
+  // the browser retries by itself
   await happens('Page.frameStartedLoading', { frameId: 'site' })
   await happens('Page.frameStoppedLoading', { frameId: 'site' })
   expect(state.current.trouble).toBe('failed')

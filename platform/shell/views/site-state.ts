@@ -2,8 +2,8 @@ import type { Protocol } from 'devtools-protocol'
 import { type Browser, emptyPage } from '../browser.ts'
 import type { ViewState } from '../types.ts'
 
-/** How long a site may leave the user with nothing to look at. */
-const patienceMs = 30_000
+/** Time after which a site that shows nothing counts as `silent`. */
+const blankTimeoutMs = 30_000
 
 const nothingYet: ViewState = {
   address: '',
@@ -15,14 +15,14 @@ const nothingYet: ViewState = {
   trouble: null,
 }
 
-/** What a view shows and how it fares, followed by the browser's events. */
+/** State of a view, updated by events of the browser. */
 export class SiteState {
   current = nothingYet
   readonly #browser: Browser
   readonly #onChange: (state: ViewState, before: ViewState) => void
-  /** The empty page with which the browser started. */
+  /** True while the history contains the empty page with which the browser started. */
   #isBlankInHistory = true
-  #patience: NodeJS.Timeout | undefined
+  #blankTimer: NodeJS.Timeout | undefined
 
   constructor(browser: Browser, onChange: (state: ViewState, before: ViewState) => void) {
     this.#browser = browser
@@ -44,25 +44,25 @@ export class SiteState {
     this.#onChange(this.current, before)
   }
 
-  /** The browser also tries a failed page again by itself; until that has worked, nothing new is to be told. */
+  /** The browser also retries a failed page by itself. The failure stays in the state until a page is shown. */
   #begin(): void {
-    clearTimeout(this.#patience)
+    clearTimeout(this.#blankTimer)
     this.change({ isLoading: true })
     if (this.current.hasPage || this.current.trouble) return
-    this.#patience = setTimeout(() => this.change({ trouble: 'silent' }), patienceMs).unref()
+    this.#blankTimer = setTimeout(() => this.change({ trouble: 'silent' }), blankTimeoutMs).unref()
   }
 
   #arrive({ url, urlFragment = '', unreachableUrl }: Protocol.Page.Frame): void {
     if (url === emptyPage) return
-    clearTimeout(this.#patience)
+    clearTimeout(this.#blankTimer)
     if (unreachableUrl) this.change({ address: unreachableUrl, hasPage: false, trouble: 'failed' })
     else this.change({ address: url + urlFragment, hasPage: true, trouble: null })
   }
 
   #end(): void {
-    clearTimeout(this.#patience)
+    clearTimeout(this.#blankTimer)
     this.change({ isLoading: false })
-    // fails only when the view is gone
+    // fails only when the site's view has been closed
     this.#readHistory().catch(() => {})
   }
 

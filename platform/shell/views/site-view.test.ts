@@ -4,9 +4,13 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import os from 'node:os'
 import path from 'node:path'
-import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import { afterAll, beforeAll, expect, it, onTestFinished, vi } from 'vitest'
 import { startWebShop } from '../../../simulators/web-shop/index.ts'
+import { startBrowser } from '../browser.ts'
+import { evaluate } from '../evaluation.ts'
 import { openShell, type Shell, type ViewOptions, type WebView } from '../index.ts'
+import { click } from '../input.ts'
+import { showInOwnWindow } from './own-window.ts'
 
 let folder: string
 let shell: Shell
@@ -80,12 +84,20 @@ it('guards frames of other sites, too', async () => {
   await once(advertisement.listen(0, '127.0.0.1'), 'listening')
   const { port } = advertisement.address() as AddressInfo
   const wanted = new Promise(resolve => view.on('popup', resolve))
-  // to the browser this name is another site than the number
+  // the browser treats `localhost` and `127.0.0.1` as different sites
   await view.evaluate(`document.body.append(Object.assign(document.createElement('iframe'), {
     src: 'http://localhost:${port}/'
   }))`)
   expect(await wanted).toBe(`http://localhost:${port}/offer`)
   advertisement.close()
+})
+
+it('lies where the launcher has a place for it', async () => {
+  const place = { left: 120, top: 90, width: 640, height: 480 }
+  await view.place({ ...place, radius: 0, covers: [] })
+  const bounds = () => view.evaluate('[screenX, screenY, outerWidth, outerHeight]')
+  await vi.waitFor(async () => expect(await bounds()).toEqual(Object.values(place)))
+  await view.place(null)
 })
 
 it('gives the site nothing of the launcher', async () => {
@@ -136,6 +148,25 @@ it('shows a site in one window of its own, too, also for a double click', async 
   expect(shop.visits.at(-1)?.visitsBefore).toBe(1)
 })
 
+it('lets nothing in that window run a script in the page around it', async () => {
+  const log = () => {}
+  const launcher = await startBrowser({ folder: path.join(folder, 'around'), launcher: null, log })
+  onTestFinished(() => launcher.end())
+  const guide = await showInOwnWindow(options, { folder: path.join(folder, 'guide'), launcher, log })
+  onTestFinished(() => guide.end())
+  const arrives = (picture: string) => vi.waitFor(() => expect(shop.pictures).toContain(picture), 10_000)
+  shop.pictures.length = 0
+  await arrives('velvet.svg')
+  const links = [`javascript:void (new Image().src = '/pictures/stolen')`, '/pictures/followed']
+  for (const link of links) {
+    await evaluate(guide.page, `document.body.innerHTML = '<a target="_blank" style="position: fixed; inset: 0"></a>'`)
+    await evaluate(guide.page, `document.querySelector('a').href = ${JSON.stringify(link)}`)
+    await click(guide.page, 100, 100)
+  }
+  await arrives('followed')
+  expect(shop.pictures).not.toContain('stolen')
+})
+
 async function openEmptyLauncher(): Promise<Shell> {
   await writeFile(path.join(folder, 'index.html'), '<!doctype html><body>Launcher')
   const opened = openShell({ userData: path.join(folder, 'data'), log: () => {} })
@@ -154,7 +185,7 @@ async function openEmptyLauncher(): Promise<Shell> {
   return opened
 }
 
-/** Waits until the page with this title has come to rest. */
+/** Waits until the page with this title has finished loading. */
 async function shows(title: string): Promise<void> {
   await vi.waitFor(() => expect(view.state).toMatchObject({ title, isLoading: false }), 10_000)
 }

@@ -4,9 +4,10 @@ import { type Browser, startBrowser } from '../browser.ts'
 import { evaluate } from '../evaluation.ts'
 import { systemWindow } from '../system-window.ts'
 import type { Cookie, ViewOptions, ViewPlace, ViewState, WebView } from '../types.ts'
-import { handClick } from './hand-click.ts'
 import { keepInside } from './keep-inside.ts'
-import { SitePulse } from './site-pulse.ts'
+import { isWebAddress } from './navigation-rules.ts'
+import { simulateClick } from './simulated-click.ts'
+import { SiteHealthCheck } from './site-health-check.ts'
 import { SiteState } from './site-state.ts'
 import { SiteWindow } from './site-window.ts'
 
@@ -17,13 +18,13 @@ interface Events {
   closed: []
 }
 
-/** 1 stands for the launcher's own page. */
+/** Id of the newest view. 1 stands for the launcher's own page. */
 let lastId = 1
 
 export interface SiteSurroundings {
-  /** For the browser and all that the site stores. */
+  /** Folder for the browser's profile, with everything that the site stores. */
   readonly folder: string
-  /** Whose page shows the site. */
+  /** Browser of the launcher's page, which shows the site. */
   readonly launcher: Browser
   readonly log: (text: string) => void
 }
@@ -40,14 +41,14 @@ export async function openSite(options: ViewOptions, surroundings: SiteSurroundi
   return view
 }
 
-/** A foreign site in a browser of its own, so that neither its cookies nor its crashes reach the launcher's page. */
+/** A foreign website in a browser of its own, so that neither its cookies nor its crashes reach the launcher's page. */
 class SiteView extends EventEmitter<Events> implements WebView {
   readonly id = ++lastId
   readonly #browser: Browser
   readonly #state: SiteState
-  readonly #pulse: SitePulse
-  readonly #places: LatestWins<ViewPlace | null, void>
-  #wanted = ''
+  readonly #healthCheck: SiteHealthCheck
+  readonly #positions: LatestWins<ViewPlace | null, void>
+  #requestedAddress = ''
 
   constructor(browser: Browser, window: SiteWindow) {
     super()
@@ -56,13 +57,13 @@ class SiteView extends EventEmitter<Events> implements WebView {
       this.emit('changed', state)
       if (state.address !== before.address) this.emit('navigated', state.address)
     })
-    this.#pulse = new SitePulse(browser.page, this.#state)
-    this.#places = new LatestWins({
+    this.#healthCheck = new SiteHealthCheck(browser.page, this.#state)
+    this.#positions = new LatestWins({
       run: place => (place ? window.show(place) : window.hide()),
       superseded: () => {},
     })
     browser.pageClosed.then(() => {
-      this.#pulse.stop()
+      this.#healthCheck.stop()
       this.#state.change({ trouble: 'closed', isLoading: false })
       this.emit('closed')
       browser.end()
@@ -74,22 +75,21 @@ class SiteView extends EventEmitter<Events> implements WebView {
   }
 
   load(address: string): void {
-    if (!/^https?:/i.test(address) && address !== 'about:blank')
-      throw new Error(`Not the address of a site: ${address}`)
-    this.#wanted = address
+    if (!isWebAddress(address) && address !== 'about:blank') throw new Error(`Not the address of a site: ${address}`)
+    this.#requestedAddress = address
     void this.#navigate(address)
   }
 
   async #navigate(address: string): Promise<void> {
     const { page } = this.#browser
     if (this.state.trouble === 'unresponsive') {
-      // a page that hangs would let no other into its process
+      // a page that hangs would block the next one, which runs in the same process
       const end = once(this, 'changed')
-      page.tell('Page.crash')
+      page.sendAndForget('Page.crash')
       await end
     }
     this.#state.change({ trouble: null, isLoading: true })
-    // a site that cannot be reached counts as shown, too; what fails here is no address at all
+    // An unreachable site also counts as shown. Only an invalid address is rejected
     await page
       .send('Page.navigate', { url: address })
       .catch(() => this.#state.change({ address, trouble: 'failed', isLoading: false }))
@@ -97,8 +97,8 @@ class SiteView extends EventEmitter<Events> implements WebView {
 
   reload(): void {
     const { trouble, address } = this.state
-    if (trouble) this.load(address || this.#wanted)
-    else this.#browser.page.tell('Page.reload')
+    if (trouble) this.load(address || this.#requestedAddress)
+    else this.#browser.page.sendAndForget('Page.reload')
   }
 
   goBack(): Promise<void> {
@@ -113,24 +113,24 @@ class SiteView extends EventEmitter<Events> implements WebView {
     const { page } = this.#browser
     const { currentIndex, entries } = await page.send('Page.getNavigationHistory')
     const onTheWay = direction < 0 ? entries.slice(0, currentIndex).reverse() : entries.slice(currentIndex + 1)
-    // hidden frames leave entries of their own, which show the same page
+    // Skip the entries of hidden frames, which show the same page
     const entry = onTheWay.find(({ url }) => url !== entries[currentIndex]?.url)
     if (entry) await page.send('Page.navigateToHistoryEntry', { entryId: entry.id })
   }
 
   async place(place: ViewPlace | null): Promise<void> {
-    if (place) this.#pulse.start()
-    // a page that hangs is out of sight, and may come back
-    else if (this.state.trouble !== 'unresponsive') this.#pulse.stop()
-    await this.#places.submit(place)
+    if (place) this.#healthCheck.start()
+    // Go on checking a page that hangs: it is hidden, but may recover
+    else if (this.state.trouble !== 'unresponsive') this.#healthCheck.stop()
+    await this.#positions.submit(place)
   }
 
   async focus(): Promise<void> {
-    await systemWindow(this.#browser.processId).bringForward()
+    await systemWindow(this.#browser.processId).bringToFront()
     await this.#browser.page.send('Page.bringToFront')
   }
 
-  async picture(): Promise<Uint8Array> {
+  async screenshot(): Promise<Uint8Array> {
     const { data } = await this.#browser.page.send('Page.captureScreenshot', { format: 'jpeg', quality: 85 })
     return Buffer.from(data, 'base64')
   }
@@ -141,7 +141,7 @@ class SiteView extends EventEmitter<Events> implements WebView {
 
   click(x: number, y: number): Promise<boolean> {
     const { address } = this.state
-    return handClick(this.#browser.page, { x, y, isStillWanted: () => this.state.address === address })
+    return simulateClick(this.#browser.page, { x, y, isStillWanted: () => this.state.address === address })
   }
 
   async setFiles(selector: string, files: readonly string[]): Promise<boolean> {
@@ -151,7 +151,7 @@ class SiteView extends EventEmitter<Events> implements WebView {
     })
     if (!result.objectId) return false
     await page.send('DOM.setFileInputFiles', { objectId: result.objectId, files: [...files] })
-    page.tell('Runtime.releaseObject', { objectId: result.objectId })
+    page.sendAndForget('Runtime.releaseObject', { objectId: result.objectId })
     return true
   }
 

@@ -6,23 +6,26 @@ import { frameOf, setBounds, type WindowFrame, windowOf } from '../window-frame.
 import { makeWindowPart, type WindowPart } from './window-part.ts'
 import { visibleAreas } from './window-shape.ts'
 
-/** How long the site stays awake when it is out of sight: a dialog above it may be gone in a moment. */
+/** Time for which a hidden site keeps running, since a dialog above it may close in a moment. */
 const awakeMs = 3000
 
-/** The window of a foreign site, laid over the launcher's page so that it looks like a part of it. */
+/** Window of a foreign website, placed over the launcher's page so that it looks like a part of it. */
 export class SiteWindow {
   readonly #browser: Browser
   readonly #launcher: Browser
   readonly #part: Promise<WindowPart | null>
-  /** Measured once: edge and title bar stay as they are, and a page that hangs could not tell them. */
+  /** Measured once: the edge and title bar never change, and a page that hangs can't be measured. */
   readonly #frame: Promise<WindowFrame>
-  /** Nothing tells that the launcher's window has moved. It fails only when one of the two is gone. */
-  readonly #follow = new Poll(120, () => this.#followLauncher().catch(() => {}))
-  #place: ViewPlace | null = null
+  /**
+   * Follows the launcher's window by polling, since no event reports its moves. Fails only when one of the two windows
+   * is gone.
+   */
+  readonly #positionPoll = new Poll(120, () => this.#followLauncher().catch(() => {}))
+  #position: ViewPlace | null = null
   #launcherBounds: Protocol.Browser.Bounds = {}
   #fitsLeft = 0
   #isAwake = false
-  #sleep: NodeJS.Timeout | undefined
+  #sleepTimer: NodeJS.Timeout | undefined
 
   constructor(browser: Browser, launcher: Browser, log: (text: string) => void) {
     this.#browser = browser
@@ -30,35 +33,38 @@ export class SiteWindow {
     this.#part = runsHeadless() ? Promise.resolve(null) : makeWindowPart(browser.processId, launcher.processId, log)
     this.#frame = this.#part.then(() => frameOf(browser))
     this.#frame.catch(() => {})
-    Promise.race([browser.pageClosed, launcher.pageClosed]).then(() => this.#follow.stop())
+    Promise.race([browser.pageClosed, launcher.pageClosed]).then(() => this.#positionPoll.stop())
   }
 
-  async show(place: ViewPlace): Promise<void> {
-    this.#place = place
-    clearTimeout(this.#sleep)
+  async show(position: ViewPlace): Promise<void> {
+    this.#position = position
+    clearTimeout(this.#sleepTimer)
     const part = await this.#part
     if (!this.#isAwake) await part?.setVisible(true)
     this.#isAwake = true
     this.#fitsLeft = 2
     await this.#fit()
-    this.#follow.start()
+    this.#positionPoll.start()
   }
 
   async hide(): Promise<void> {
-    this.#follow.stop()
+    this.#positionPoll.stop()
     const part = await this.#part
     part?.setShape([], 1)
-    clearTimeout(this.#sleep)
-    this.#sleep = setTimeout(() => {
+    clearTimeout(this.#sleepTimer)
+    this.#sleepTimer = setTimeout(() => {
       this.#isAwake = false
       part?.setVisible(false)
     }, awakeMs).unref()
   }
 
-  /** While the launcher's window is dragged, its page shows a picture of the site, which keeps up better. */
+  /**
+   * Hides the site while the launcher's window is dragged. The page shows a screenshot of the site meanwhile, which
+   * follows the window better.
+   */
   async #followLauncher(): Promise<void> {
     const part = await this.#part
-    part?.passOnMoves?.()
+    part?.applyMovesToOwner?.()
     const { bounds } = await windowOf(this.#launcher)
     const isMoving = JSON.stringify(bounds) !== JSON.stringify(this.#launcherBounds)
     this.#launcherBounds = bounds
@@ -70,34 +76,34 @@ export class SiteWindow {
     }
   }
 
-  /** Done twice: the browser drops the shape when it hears of its new size. */
+  /** Called twice after each change: the browser drops the window's shape when it notices its new size. */
   async #fit(): Promise<void> {
     const [part, frame, launcher] = await Promise.all([this.#part, this.#frame, frameOf(this.#launcher)])
-    const place = this.#place
-    if (!place) return
+    const position = this.#position
+    if (!position) return
     this.#fitsLeft -= 1
     this.#launcherBounds = launcher.bounds
-    const page = onScreen(place, launcher)
-    // a title bar that cannot be cut off must not lie over the launcher's buttons
+    const page = onScreen(position, launcher)
+    // Without a `WindowPart` the title bar can't be cut off, and must not cover the launcher's buttons
     if (!part) return setBounds(this.#browser, page)
-    const whole = {
+    const windowArea = {
       left: page.left - frame.edge,
       top: page.top - frame.top,
       width: page.width + 2 * frame.edge,
       height: page.height + frame.top + frame.edge,
     }
-    const within = (area: Rectangle) => ({ ...area, left: area.left - whole.left, top: area.top - whole.top })
-    const covers = place.covers.map(cover => within(onScreen(cover, launcher)))
-    await setBounds(this.#browser, whole)
-    part.setShape(visibleAreas(within(page), Math.round(place.radius * launcher.zoom), covers), whole.width)
+    const within = (area: Rectangle) => ({ ...area, left: area.left - windowArea.left, top: area.top - windowArea.top })
+    const covers = position.covers.map(cover => within(onScreen(cover, launcher)))
+    await setBounds(this.#browser, windowArea)
+    part.setShape(visibleAreas(within(page), Math.round(position.radius * launcher.zoom), covers), windowArea.width)
   }
 }
 
-function onScreen(place: Rectangle, { bounds, edge, top, zoom }: WindowFrame): Rectangle {
+function onScreen(position: Rectangle, { bounds, edge, top, zoom }: WindowFrame): Rectangle {
   return {
-    left: Math.round((bounds.left ?? 0) + edge + place.left * zoom),
-    top: Math.round((bounds.top ?? 0) + top + place.top * zoom),
-    width: Math.round(place.width * zoom),
-    height: Math.round(place.height * zoom),
+    left: Math.round((bounds.left ?? 0) + edge + position.left * zoom),
+    top: Math.round((bounds.top ?? 0) + top + position.top * zoom),
+    width: Math.round(position.width * zoom),
+    height: Math.round(position.height * zoom),
   }
 }

@@ -4,17 +4,26 @@ import { findLinuxWindow } from '../system-window.ts'
 import type { Rectangle } from '../types.ts'
 import { type WindowHandle, windowsCalls } from '../windows-calls.ts'
 
-/** A window that looks like a part of another one: it lies above that, has no frame and no place in the taskbar. */
+/**
+ * A window that looks like a part of another one, its owner: it lies above the owner, and has neither a frame nor a
+ * taskbar button.
+ */
 export interface WindowPart {
-  /** Hidden it draws nothing, and its page knows. */
+  /** A hidden window renders nothing, and its page is told that it is hidden. */
   setVisible(visible: boolean): Promise<void>
-  /** Shows only these areas of the window. They count from its corner, in the units in which it has this width. */
+  /**
+   * Shows only these areas of the window. They are relative to its corner, in units in which the window has this
+   * `width`.
+   */
   setShape(areas: readonly Rectangle[], width: number): void
-  /** Where keys move the window in front, such as Windows and an arrow: does to the owner what they did to this one. */
-  passOnMoves?(): void
+  /**
+   * Applies moves by system shortcuts, such as the Windows key and an arrow, to the owner. Windows applies them only to
+   * the window in front.
+   */
+  applyMovesToOwner?(): void
 }
 
-/** Null where the window system cannot do it: the window then stays one of its own. */
+/** Null when the window system doesn't support it: the window then stays a separate one. */
 export async function makeWindowPart(
   processId: number,
   ownerProcessId: number,
@@ -31,7 +40,7 @@ export async function makeWindowPart(
   }
 }
 
-/** The window system takes a moment to know it. */
+/** Retries for 2 s, since the window system doesn't know a new window at once. */
 async function findNewWindow(processId: number): Promise<WindowHandle | null> {
   for (let tries = 0; tries < 20; tries++) {
     const window =

@@ -1,15 +1,15 @@
 import { clamp } from '../../../shared/numbers.ts'
 import type { Rectangle } from '../types.ts'
 
-/** The areas of a rectangle with round corners that nothing covers. */
-export function visibleAreas(whole: Rectangle, radius: number, covers: readonly Rectangle[]): readonly Rectangle[] {
+/** Returns the areas of a rectangle with rounded corners that nothing covers. */
+export function visibleAreas(rectangle: Rectangle, radius: number, covers: readonly Rectangle[]): readonly Rectangle[] {
   return covers.reduce<readonly Rectangle[]>(
     (areas, cover) => areas.flatMap(area => withoutPart(area, cover)),
-    withRoundCorners(whole, radius),
+    withRoundCorners(rectangle, radius),
   )
 }
 
-/** A line of pixels each where it is round. */
+/** Returns one area for each line of pixels in the rounded corners, and one for the rest. */
 function withRoundCorners({ left, top, width, height }: Rectangle, radius: number): Rectangle[] {
   const lines = Array.from({ length: radius }, (_, line) => {
     const inset = Math.round(radius - Math.sqrt(radius ** 2 - (radius - line - 0.5) ** 2))
@@ -19,7 +19,7 @@ function withRoundCorners({ left, top, width, height }: Rectangle, radius: numbe
   return [...lines, { left, top: top + radius, width, height: height - 2 * radius }, ...mirrored]
 }
 
-/** What is above, below, left and right of the part. */
+/** Cuts a part out of an area. Returns the pieces above, below, left and right of it. */
 function withoutPart(area: Rectangle, part: Rectangle): Rectangle[] {
   const [right, bottom] = [area.left + area.width, area.top + area.height]
   const partLeft = clamp(part.left, area.left, right)

@@ -4,7 +4,7 @@ import type { WindowPart } from './window-part.ts'
 
 export function windowsPart(window: WindowHandle, owner: WindowHandle): WindowPart {
   const calls = declareCalls()
-  // the taskbar asks for the owner only when a window appears
+  // Hide the window first: the taskbar looks for an owner only when a window appears
   calls.ShowWindow(window, show.not)
   calls.SetWindowLongPtrW(window, ownerIndex, owner)
   return {
@@ -22,10 +22,10 @@ export function windowsPart(window: WindowHandle, owner: WindowHandle): WindowPa
           calls.CombineRgn(whole, whole, area, both)
           calls.DeleteObject(area)
         }
-        // which belongs to Windows from here on
+        // Don't delete the region: it belongs to Windows from now on
         calls.SetWindowRgn(window, whole, 1)
       }),
-    passOnMoves() {
+    applyMovesToOwner() {
       if (calls.IsIconic(owner)) return
       if (calls.IsIconic(window)) calls.ShowWindow(window, show.restored)
       else if (calls.IsZoomed(window)) move(show.maximised)
@@ -52,7 +52,9 @@ export function windowsPart(window: WindowHandle, owner: WindowHandle): WindowPa
     return { left, top, right, bottom }
   }
 
-  /** Else Windows gives this process the sizes of an ordinary screen, whatever the real one is like. */
+  /**
+   * Runs `act` with the screen's real pixels. By default, Windows gives this process the sizes of an ordinary screen.
+   */
   function inRealPixels(act: () => void): void {
     const perMonitor = -4
     const awareness = calls.SetThreadDpiAwarenessContext(perMonitor)
@@ -87,7 +89,7 @@ function declareCalls() {
     SetThreadDpiAwarenessContext: user32.func('intptr_t __stdcall SetThreadDpiAwarenessContext(intptr_t context)'),
     IsIconic: user32.func('int32_t __stdcall IsIconic(intptr_t window)'),
     IsZoomed: user32.func('int32_t __stdcall IsZoomed(intptr_t window)'),
-    /** At a side or in a corner of the screen. Windows 10 knows it since 2019. */
+    /** True for a window at a side or in a corner of the screen. Exists in Windows 10 since 2019. */
     IsWindowArranged: declareIfThere('int32_t __stdcall IsWindowArranged(intptr_t window)'),
     CreateRectRgn: gdi32.func('intptr_t __stdcall CreateRectRgn(int left, int top, int right, int bottom)'),
     CombineRgn: gdi32.func('int __stdcall CombineRgn(intptr_t result, intptr_t one, intptr_t other, int mode)'),

@@ -3,11 +3,11 @@ import { createHash, generateKeyPairSync, sign } from 'node:crypto'
 export interface Certificate {
   readonly cert: string
   readonly key: string
-  /** By which a browser can be told to trust it. */
+  /** Digest by which a browser can accept the certificate. */
   readonly fingerprint: string
 }
 
-/** Vouches for itself, as `127.0.0.1`, for two days. */
+/** Creates a self-signed certificate for `127.0.0.1` that is valid for two days. */
 export function makeCertificate(): Certificate {
   const { publicKey, privateKey } = generateKeyPairSync('ec', { namedCurve: 'P-256' })
   const owner = publicKey.export({ type: 'spki', format: 'der' })
@@ -49,7 +49,7 @@ function sequence(...parts: readonly Buffer[]): Buffer {
   return element(0x30, ...parts)
 }
 
-/** A tag, the length, the content. */
+/** Returns an ASN.1 element: tag, length and content. */
 function element(tag: number, ...parts: readonly Buffer[]): Buffer {
   const content = Buffer.concat(parts)
   const { length } = content

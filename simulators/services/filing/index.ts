@@ -7,7 +7,9 @@ import path from 'node:path'
 import { makeCertificate } from './certificate.ts'
 import { Site } from './site.ts'
 
-/** The platform's page for filing letters. It is served with TLS, as only such a page is trusted with clicks. */
+/**
+ * Starts the platform's web page for filing letters. Uses TLS, since the launcher simulates clicks only on such pages.
+ */
 export async function startFilingSite() {
   const { cert, key, fingerprint } = makeCertificate()
   const folder = mkdtempSync(path.join(os.tmpdir(), 'filing-site-'))
@@ -26,7 +28,7 @@ export async function startFilingSite() {
   return {
     origin,
     site,
-    /** Lets browser and main process trust this one site. */
+    /** Makes the browser and the main process accept the site's certificate. */
     environment: {
       LAUNCHER_BROWSER_FLAGS: `--ignore-certificate-errors-spki-list=${fingerprint} --test-type`,
       NODE_EXTRA_CA_CERTS: certificateFile,

@@ -4,7 +4,7 @@ export interface Filing {
   readonly state: '审核中' | '审核通过'
 }
 
-/** What the streamer has filed long ago. */
+/** Letters that the streamer has filed earlier. */
 export const earlierFilings: readonly Filing[] = [
   { pictures: ['授权书_春樱.png'], time: '2026-11-08T12:00:00.000Z', state: '审核中' },
   { pictures: ['授权书_夏柠.png'], time: '2026-06-21T12:00:00.000Z', state: '审核通过' },

@@ -1,28 +1,30 @@
-/** What the site can do wrong, until it is loaded anew without. */
+/** Faults of the site, which last until the page is loaded again without them. */
 export type FilingFault =
-  /** Its content never comes, as behind a firewall. */
+  /** The content never loads, as behind a firewall. */
   | 'no content'
   | 'no upload'
   | 'upload refused'
   | 'upload lost'
-  /** The box takes no click. */
+  /** The check box ignores clicks. */
   | 'stuck box'
   | 'no button'
-  /** There is more to fill in, so the button stays grey. */
+  /** The form requires more, so the button stays disabled. */
   | 'grey button'
-  /** The filing is taken, but the page says nothing. */
+  /** The letter is filed, but the page doesn't confirm it. */
   | 'no receipt'
-  /** It is not taken. */
+  /** The site refuses the letter. */
   | 'refusal'
-  /** The list does not let itself be put into a frame. */
+  /** The site refuses the letter because an earlier one is under review, and shows that instead of the form. */
+  | 'one at a time'
+  /** The list can't be shown in a frame. */
   | 'no frames'
-  /** Nobody can sign in with a browser like this one. */
+  /** The site doesn't accept this browser for signing in. */
   | 'no sign-in'
-  /** Once the box is ticked, the page goes to another site. */
+  /** The page leaves for another site when the check box is ticked. */
   | 'leaves'
   | 'hangs'
 
-/** Runs in the filing page, as text: it may use nothing from outside itself but types. */
+/** Script of the filing page. It is inserted as text, so it may use nothing from this file but types. */
 export function runSite(faults: readonly FilingFault[]): void {
   const find = (selector: string) => document.querySelector<HTMLElement>(selector) as HTMLElement
   const has = (fault: FilingFault) => faults.includes(fault)
@@ -36,7 +38,7 @@ export function runSite(faults: readonly FilingFault[]): void {
   if (!has('no content')) find('main').hidden = false
   if (document.querySelector('form')) prepareForm()
 
-  /** Goes on by itself once the code was scanned. A click on the code stands in for the phone. */
+  /** Shows the sign-in dialog until the code was scanned. A click on the code counts as a scan. */
   async function showSignIn(): Promise<void> {
     const { isSignedIn, wanted } = await (await fetch('/account')).json()
     for (const element of document.querySelectorAll<HTMLElement>('a, button')) {
@@ -89,6 +91,10 @@ export function runSite(faults: readonly FilingFault[]): void {
   async function file(): Promise<void> {
     if (has('refusal')) {
       find('.upload-error').textContent = '提交失败，请稍后再试'
+      return
+    }
+    if (has('one at a time')) {
+      find('form').textContent = '您有报备正在审核中，请等待审核结果'
       return
     }
     await fetch('/filings', { method: 'POST', body: JSON.stringify(pictures) })

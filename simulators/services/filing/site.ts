@@ -6,33 +6,33 @@ import { renderSVG } from 'uqr'
 import { earlierFilings, formPage, listPage, styles } from './pages.ts'
 import { type FilingFault, runSite } from './site-script.ts'
 
-/** Those that nobody has just uploaded. */
+/** Sample images that the site has without an upload. */
 const ownPictures = { 'sample.png': 'kohaku.png', '授权书_春樱.png': 'yuzu.png', '授权书_夏柠.png': 'mochi.png' }
 const readArt = (name: string) => readFileSync(new URL(`../../models/art/${name}`, import.meta.url))
 
 type Answers = Readonly<Record<string, (request: IncomingMessage, response: ServerResponse) => unknown>>
 
 export class Site {
-  /** For every page that is loaded from now on. */
+  /** Faults of the pages that are loaded from now on. */
   faults: readonly FilingFault[] = []
-  /** Newest first. */
+  /** Filed letters, newest first. */
   filings = earlierFilings
   #isScanned = false
   #session = ''
   #wanted = ''
   readonly #pictures = new Map(Object.entries(ownPictures).map(([name, art]) => [name, readArt(art)]))
 
-  /** The streamer holds the phone to the code. */
+  /** Signs in like a streamer who scans the code with the phone. */
   scan(): void {
     this.#isScanned = !this.faults.includes('no sign-in')
   }
 
-  /** The streamer's own click on a link or button. */
+  /** Has the page click a link or button, like the streamer. */
   press(text: string): void {
     this.#wanted = text
   }
 
-  /** Whoever is signed in has to do so again. */
+  /** Signs the streamer out. */
   endSession(): void {
     this.#session = ''
   }
@@ -40,9 +40,9 @@ export class Site {
   async answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const { pathname } = new URL(request.url ?? '/', 'https://filing')
     const answer = (request.method === 'POST' ? this.#posts : this.#pages)[pathname]
-    const picture = this.#pictures.get(decodeURIComponent(pathname.split('/').at(-1) ?? ''))
+    const image = this.#pictures.get(decodeURIComponent(pathname.split('/').at(-1) ?? ''))
     if (answer) await answer(request, response)
-    else if (picture) send(response, 'image/png', picture)
+    else if (image) send(response, 'image/png', image)
     else response.writeHead(404)
     response.end()
   }
@@ -67,9 +67,9 @@ export class Site {
   readonly #posts: Answers = {
     '/scan': () => this.scan(),
     '/pictures': async (request, response) => {
-      const picture = await buffer(request)
-      this.#pictures.set(decodeURIComponent(String(request.headers['x-name'])), picture)
-      if (picture.length === 0) response.writeHead(400)
+      const image = await buffer(request)
+      this.#pictures.set(decodeURIComponent(String(request.headers['x-name'])), image)
+      if (image.length === 0) response.writeHead(400)
     },
     '/filings': async request => {
       const pictures = (await json(request)) as string[]
@@ -82,13 +82,13 @@ export class Site {
     if (isKnown || !this.#isScanned) return isKnown
     this.#isScanned = false
     this.#session = randomUUID()
-    const lasting = 'Max-Age=86400; Path=/; HttpOnly; Secure; SameSite=Lax'
-    response.setHeader('Set-Cookie', `sessionid=${this.#session}; ${lasting}`)
+    const attributes = 'Max-Age=86400; Path=/; HttpOnly; Secure; SameSite=Lax'
+    response.setHeader('Set-Cookie', `sessionid=${this.#session}; ${attributes}`)
     return true
   }
 }
 
-/** As on the real site, scripts can add no style sheet. */
+/** Like the real site, forbids scripts to add style sheets. */
 const contentPolicy = "default-src 'self'; img-src 'self' blob:; frame-src *"
 
 function send(response: ServerResponse, type: string, content: string | Buffer): void {

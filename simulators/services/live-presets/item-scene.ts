@@ -3,7 +3,7 @@ import type { Installation } from '../../../backend/vts/installation.ts'
 import { readSavedScenes, type SavedScene } from '../../../backend/vts/item-scene-library.ts'
 import type { AssetDraft, StepDraft } from './package-draft.ts'
 
-/** One of the author's saved item scenes as a step, with the files that it shows. */
+/** Returns a step that shows a saved item scene, and the files of that scene. */
 export async function sceneStep(
   installation: Installation,
   sceneKey: string,

@@ -1,7 +1,7 @@
 import path from 'node:path'
 import type { UnknownRecord } from '../../../shared/records.ts'
 
-/** A package as its author thinks of it. */
+/** Description of a package, from which `requestFor` makes an export request. */
 export interface PackageDraft {
   readonly packageId: string
   readonly version: string
@@ -15,19 +15,19 @@ export interface PresetDraft {
   readonly folderName: string
   readonly note: string
   readonly steps: readonly StepDraft[]
-  /** Plays from the beginning. */
+  /** Music that starts with the preset. */
   readonly music: AssetDraft
-  /** Files that no step names by itself. */
+  /** More files that no step refers to. */
   readonly further?: readonly AssetDraft[]
 }
 
 export interface StepDraft {
   readonly moduleId: string
   readonly type: string
-  /** By which the author's panel knows the resource. */
+  /** Id of the resource in the author's control panel. */
   readonly targetId: string
   readonly asset: AssetDraft
-  /** In seconds. */
+  /** Start time in seconds. */
   readonly from: number
   readonly params?: UnknownRecord
 }
@@ -36,15 +36,15 @@ export interface AssetDraft {
   readonly assetId: string
   readonly domain: string
   readonly title: string
-  /** A file or folder; absent for settings, which are all in `configData`. */
+  /** Path of a file or folder. Settings have only `configData`. */
   readonly file?: string
   readonly encrypted?: boolean
   readonly configData?: UnknownRecord
-  /** With its ending; made from the file's name when left out. */
+  /** Path in the package, with extension. By default made from the file's name. */
   readonly payloadPath?: string
 }
 
-/** What the launcher's own exporter is asked for. */
+/** Returns the request for the launcher's exporter. */
 export function requestFor(draft: PackageDraft, vtsRoot: string, outputPath: string): UnknownRecord {
   const { packageId, version, title, presets } = draft
   const assets = [...new Set(presets.flatMap(assetsOf))]

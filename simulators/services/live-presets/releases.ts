@@ -8,12 +8,12 @@ import type { Fault, Faults } from '../faults.ts'
 import type { Site, Visit } from '../service.ts'
 import { makeSamplePackages } from './sample-packages.ts'
 
-/** What GitHub and Gitee tell of a release, as far as the launcher reads it. */
+/** A release as GitHub and Gitee describe it, with the members that the launcher reads. */
 export interface Release {
   readonly tag_name: string
   readonly name: string
   readonly body: string
-  /** Names of files among `files`. */
+  /** Names of the release's files in `files`. */
   readonly assets: readonly string[]
 }
 
@@ -21,28 +21,28 @@ const repository = 'repos/launcher/launcher'
 const fileServerFolder = '国内启动器资源'
 const sellerNumber = '7'
 const manifestName = 'manifest.json'
-/** On the file servers. */
+/** Name of the manifest on the file servers. */
 const singleManifest = 'single-package.json'
 
 export interface CatalogueDraft extends Readonly<Record<string, unknown>> {
   readonly packageId: string
   readonly version: string
-  /** Of the package, among `files`. */
+  /** Name of the package's file in `files`. */
   readonly fileName: string
 }
 
 /**
- * The code hosts with the maker's releases, and his file servers. One release carries the catalogue of live presets and
- * their packages; the file servers have one package beside its own manifest.
+ * Simulates code hosts and file servers. A release contains the catalog of live presets and their packages; the file
+ * servers have one package with its own manifest.
  */
 export class Releases {
-  /** The newest first. */
+  /** All releases, newest first. */
   releases: readonly Release[] = []
-  /** By name. Tests may put in others. */
+  /** Files by name. Tests may add others. */
   readonly files = new Map<string, Buffer>()
-  /** Zero sends as fast as it can. */
+  /** Download speed; 0 for no limit. */
   bytesPerSecond = 0
-  /** What was asked for: the file's name and the first byte. */
+  /** Requested files, with the first requested byte. */
   readonly sent: { readonly fileName: string; readonly from: number }[] = []
   readonly #faults: Faults
   #ready: Promise<void> | undefined
@@ -51,7 +51,7 @@ export class Releases {
     this.#faults = faults
   }
 
-  /** Settings that lead the launcher here. */
+  /** Returns the launcher's addresses for these hosts. */
   addressesAt(origin: string): Readonly<Record<string, string>> {
     return {
       globalReleaseApi: `${origin}/github/${repository}`,
@@ -65,20 +65,20 @@ export class Releases {
   }
 
   readonly site: Site = {
-    github: visit => this.#tellReleases(visit),
-    gitee: visit => this.#tellReleases(visit),
+    github: visit => this.#sendReleases(visit),
+    gitee: visit => this.#sendReleases(visit),
     download: visit => this.#sendFile(visit, nameIn(visit)),
     'file-server': visit => this.#sendFromFileServer(visit),
     'file-server-2': visit => this.#sendFromFileServer(visit),
   }
 
-  /** Packages are made when somebody first asks for them. */
+  /** Creates the packages at the first call. */
   ready(): Promise<void> {
     this.#ready ??= this.#makeSamples()
     return this.#ready
   }
 
-  /** Publishes other packages: the catalogue lists what is given, with true digests unless it says otherwise. */
+  /** Publishes other packages. The catalog contains the given members, and the right digest unless one is given. */
   publish(packages: readonly CatalogueDraft[]): void {
     const listed = packages.map(({ fileName, ...offer }) => {
       const sha256 = createHash('sha256')
@@ -110,19 +110,19 @@ export class Releases {
     }
   }
 
-  async #tellReleases(visit: Visit): Promise<void> {
+  async #sendReleases(visit: Visit): Promise<void> {
     const fault = this.#faults.take('releases')
-    if (await isSpoilt(fault, visit)) return
+    if (await applyFault(fault, visit)) return
     await this.ready()
     const { address, response } = visit
-    const told = this.releases.map(({ assets, ...release }) => ({
+    const releases = this.releases.map(({ assets, ...release }) => ({
       ...release,
       assets: assets.map(name => ({
         name,
         browser_download_url: `${address.origin}/download/${release.tag_name}/${encodeURIComponent(name)}`,
       })),
     }))
-    const answer = address.pathname.endsWith('/latest') ? told[0] : told
+    const answer = address.pathname.endsWith('/latest') ? releases[0] : releases
     response.writeHead(200, { 'Content-Type': 'application/json' }).end(JSON.stringify(answer))
   }
 
@@ -135,18 +135,18 @@ export class Releases {
     await this.#sendFile(visit, folder === fileServerFolder ? (served[name ?? ''] ?? '') : '')
   }
 
-  /** Faults go by the names `catalogue` and `packages`. */
+  /** Sends a file. Faults are ordered for `catalogue` or `packages`. */
   async #sendFile(visit: Visit, fileName: string): Promise<void> {
     await this.ready()
     const isCatalogue = fileName.endsWith('.json')
     const fault = this.#faults.take(isCatalogue ? 'catalogue' : 'packages')
-    if (await isSpoilt(fault, visit)) return
+    if (await applyFault(fault, visit)) return
     const { request, response } = visit
     const file = this.files.get(fileName)
     if (!file) return void response.writeHead(404).end()
     const content = fault?.kind === 'damage' ? damaged(file) : file
-    const mark = `"${createHash('sha256').update(file).digest('hex')}"`
-    const isSame = [undefined, mark].includes(request.headers['if-range'] as string | undefined)
+    const etag = `"${createHash('sha256').update(file).digest('hex')}"`
+    const isSame = [undefined, etag].includes(request.headers['if-range'] as string | undefined)
     const from = isSame ? Number(/^bytes=(\d+)-/.exec(request.headers.range ?? '')?.[1] ?? 0) : 0
     this.sent.push({ fileName, from })
     if (from > 0 && from >= content.length) {
@@ -155,18 +155,18 @@ export class Releases {
     response.writeHead(from > 0 ? 206 : 200, {
       'Content-Type': isCatalogue ? 'application/json' : 'application/zip',
       'Content-Length': content.length - from,
-      ETag: mark,
+      ETag: etag,
       ...(from > 0 ? { 'Content-Range': `bytes ${from}-${content.length - 1}/${content.length}` } : {}),
     })
     const end = fault?.kind === 'cut' ? Math.floor((content.length * fault.percent) / 100) : content.length
-    for await (const piece of this.#pieces(content.subarray(from, end))) response.write(piece)
+    for await (const chunk of this.#chunks(content.subarray(from, end))) response.write(chunk)
     if (end === content.length) return void response.end()
-    // what has not been read when a connection breaks is lost
+    // Data that the client has not read when the connection breaks would be lost
     await delay(200)
     response.socket?.destroySoon()
   }
 
-  async *#pieces(content: Buffer): AsyncGenerator<Buffer> {
+  async *#chunks(content: Buffer): AsyncGenerator<Buffer> {
     const size = this.bytesPerSecond > 0 ? Math.ceil(this.bytesPerSecond / 10) : content.length
     for (let start = 0; start < content.length; start += size) {
       if (this.bytesPerSecond > 0) await delay(100)
@@ -175,8 +175,8 @@ export class Releases {
   }
 }
 
-/** True when there is nothing more to answer. */
-async function isSpoilt(fault: Fault | undefined, { response }: Visit): Promise<boolean> {
+/** Applies a fault. True when the request needs no further answer. */
+async function applyFault(fault: Fault | undefined, { response }: Visit): Promise<boolean> {
   if (fault?.kind === 'slow') await delay(fault.milliseconds)
   if (fault?.kind === 'broken') response.writeHead(fault.status).end('<h1>Out of order</h1>')
   if (fault?.kind === 'lie') response.writeHead(200).end(JSON.stringify(fault.members))

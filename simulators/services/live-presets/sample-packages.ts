@@ -19,8 +19,8 @@ export interface SamplePackage {
 }
 
 /**
- * Live presets to try: made from the sample items and backgrounds, with music of our own, by the launcher's own exporter.
- * They are written into the folder.
+ * Creates sample packages of live presets in a folder, from the sample items and backgrounds. Uses the launcher's own
+ * exporter.
  */
 export async function makeSamplePackages(folder: string): Promise<readonly SamplePackage[]> {
   const studio = mkdtempSync(path.join(os.tmpdir(), 'preset-studio-'))

@@ -5,7 +5,7 @@ import type { Installation } from '../../../backend/vts/installation.ts'
 import { sceneVersion } from '../../../backend/vts/item-scene-template.ts'
 import { itemLayerTemplate } from '../../vts/item-layer.ts'
 
-/** Saves an item scene whose snow is a web page, beside a hot drink. Gives the key of the scene. */
+/** Saves an item scene with snow, which is a web page, and a hot drink. Returns the scene's key. */
 export function writeSnowScene({ items, itemScenes }: Installation): string {
   const page = path.join(items, 'Snowfall', 'snowfall.html')
   mkdirSync(path.dirname(page), { recursive: true })

@@ -1,6 +1,6 @@
 const rate = 11_025
 
-/** A short melody of plucked strings as a WAV file, so that the samples need nobody's music. */
+/** Returns a melody as a WAV file, so that the samples need no music with rights of others. */
 export function tune(notes: string, beatsPerMinute: number): Buffer {
   const beat = (60 / beatsPerMinute) * rate
   const pitches = notes.trim().split(/\s+/)
@@ -9,23 +9,23 @@ export function tune(notes: string, beatsPerMinute: number): Buffer {
   return wavFile(samples)
 }
 
-/** `c4` to `b6`; a dash is a rest. */
+/** Returns the frequency of a note from `c4` to `b6`; 0 for a dash, which is a rest. */
 function frequencyOf(pitch: string): number {
   const step = ['c', 'c#', 'd', 'd#', 'e', 'f', 'f#', 'g', 'g#', 'a', 'a#', 'b'].indexOf(pitch.slice(0, -1))
   return step < 0 ? 0 : 440 * 2 ** (Number(pitch.at(-1)) - 4 + (step - 9) / 12)
 }
 
-/** A burst of noise that runs in a loop and loses its sharpness sounds like a string. */
+/** Adds the sound of a plucked string: repeated noise that gets softer. */
 function pluck(samples: Float32Array, start: number, frequency: number): void {
   if (frequency === 0) return
   const length = Math.round(rate / frequency)
   const string = Float32Array.from({ length }, (_, index) => (((index * 7919) % 101) / 50 - 1) * 0.3)
   const end = Math.min(samples.length, start + rate * 2)
   for (let at = start; at < end; at += 1) {
-    const place = (at - start) % length
-    const value = string[place] ?? 0
+    const offset = (at - start) % length
+    const value = string[offset] ?? 0
     samples[at] = (samples[at] ?? 0) + value
-    string[place] = ((value + (string[(place + 1) % length] ?? 0)) / 2) * 0.996
+    string[offset] = ((value + (string[(offset + 1) % length] ?? 0)) / 2) * 0.996
   }
 }
 

@@ -1,14 +1,15 @@
-; The driver of the virtual drive. One that is old or mixed is never touched: others may be using it.
+; Installs the virtual drive's driver if there is none. Never touches an old or incomplete one, since other programs may
+; use it.
 
 !ifndef BUILD_UNINSTALLER
 
 !define TVR_DOKAN_MIN_VERSION_HIGH 0x00020003
 
 Var tvrDriver ; missing, incompatible, outdated or ready
-Var tvrDriverResult ; how the last step went: a word or an exit code
+Var tvrDriverResult ; result of the last driver setup: a word or an exit code
 
-; Runs the vendor's setup. What it answers proves little, so the driver is looked for again. The setup fails on some
-; machines when it starts in a temporary folder.
+; Runs the vendor's driver setup, then looks for the driver, since the exit code is unreliable. On some machines the
+; setup fails when it starts in a temporary folder.
 !macro tvrRunDriverSetup PARAMETERS
   ${If} ${FileExists} "$INSTDIR\resources\DokanSetup.exe"
     SetOutPath "$INSTDIR\resources"
@@ -72,7 +73,8 @@ Function tvrInstallDriver
   WriteRegStr HKCU "${LAUNCHER_KEY}" "DokanLastInstallExit" $tvrDriverResult
 FunctionEnd
 
-; Library and driver belong together; one alone is the rest of another version.
+; Sets $tvrDriver. A library without its driver, or the reverse, is left from another version and counts as
+; incompatible.
 Function tvrDetectDokan
   StrCpy $tvrDriver "missing"
   ${If} ${FileExists} "$SYSDIR\dokan2.dll"

@@ -1,8 +1,8 @@
-; Folders and registrations of earlier installations.
+; Handles folders and registry entries of earlier installations.
 
 !ifdef BUILD_UNINSTALLER
 
-; The whole folder is going to be removed, so it must be the program's own.
+; Ends the uninstaller unless its folder has the program's name: the folder comes from the command line.
 Function un.tvrRequireOwnFolder
   ${GetFileName} "$INSTDIR" $0
   ${If} $0 != "${APP_FILENAME}"
@@ -11,8 +11,8 @@ Function un.tvrRequireOwnFolder
   ${EndIf}
 FunctionEnd
 
-; The installed backend is about to be removed, so a copy of it does the work. An installer brings its own: the backend
-; of an earlier version may not know how.
+; Copies the backend to a temporary folder, since the installed one is deleted. Prefers the installer's copy: an earlier
+; backend may not know these commands.
 Function un.tvrUnpackCleanup
   InitPluginsDir
   StrCpy $tvrTools $PLUGINSDIR
@@ -25,7 +25,7 @@ Function un.tvrUnpackCleanup
   ${EndIf}
 FunctionEnd
 
-; Windows must not start a program that is gone. The backend knows its own entry, so this comes before the files go.
+; Has the backend remove its autostart entry before its files are deleted.
 Function un.tvrRemoveStartupEntry
   ${Do}
     ${IfNot} ${FileExists} "$INSTDIR\resources\backend\backend.exe"
@@ -47,9 +47,86 @@ Function un.tvrRemoveStartupEntry
   ${Loop}
 FunctionEnd
 
+; Sets RESULT to 1 when a registered program no longer exists, or is this one under an earlier drive letter.
+!macro tvrIsGone PROGRAM RESULT
+  Push "${PROGRAM}"
+  Call un.tvrIsGone
+  Pop ${RESULT}
+!macroend
+!define tvrIsGone "!insertmacro tvrIsGone"
+
+Function un.tvrIsGone
+  System::Store S
+  Pop $0
+  ${isDeleted} $0 $1
+  StrCpy $2 "$INSTDIR\" "" 1
+  StrLen $3 $2
+  StrCpy $4 $0 $3 1
+  StrCpy $5 $0 1
+  StrCpy $6 $INSTDIR 1
+  ${If} $4 == $2
+  ${AndIf} $5 != $6
+  ${AndIfNot} ${FileExists} $0
+  ${OrIf} $0 == ""
+    StrCpy $1 1
+  ${EndIf}
+  Push $1
+  System::Store L
+FunctionEnd
+
+; Sets RESULT to the program that a shortcut starts; empty when it can't be read.
+!macro tvrReadShortcut FILE RESULT
+  Push "${FILE}"
+  Call un.tvrReadShortcut
+  Pop ${RESULT}
+!macroend
+!define tvrReadShortcut "!insertmacro tvrReadShortcut"
+
+Function un.tvrReadShortcut
+  System::Store S
+  Pop $0
+  StrCpy $5 ""
+  !insertmacro ComHlpr_CreateInProcInstance ${CLSID_ShellLink} ${IID_IShellLink} r1 ""
+  ${If} $1 P<> 0
+    ${IUnknown::QueryInterface} $1 '("${IID_IPersistFile}", .r2)'
+    ${If} $2 P<> 0
+      ${IPersistFile::Load} $2 '(r0, ${STGM_READ}) .r3'
+      ${If} $3 = 0
+        ${IShellLink::GetPath} $1 '(.r5, ${NSIS_MAX_STRLEN}, 0, 4)'
+      ${EndIf}
+      ${IUnknown::Release} $2 ""
+    ${EndIf}
+    ${IUnknown::Release} $1 ""
+  ${EndIf}
+  Push $5
+  System::Store L
+FunctionEnd
+
+!define RUN_KEY "Software\Microsoft\Windows\CurrentVersion\Run"
+!define STARTUP_ENTRY "QuorelModelRuntime"
+
+; Removes autostart entries whose program no longer exists, in case the backend could not do it.
+Function un.tvrRemoveDeadStartupEntries
+  ReadRegStr $0 HKCU "${RUN_KEY}" "${STARTUP_ENTRY}"
+  ExpandEnvStrings $0 $0
+  ${WordReplace} $0 '"' "" "+" $0
+  ${WordFind} $0 ".exe" "+1{" $1
+  ${tvrIsGone} "$1.exe" $1
+  ${If} $0 != ""
+  ${AndIf} $1 = 1
+    DeleteRegValue HKCU "${RUN_KEY}" "${STARTUP_ENTRY}"
+  ${EndIf}
+  ${tvrReadShortcut} "$SMSTARTUP\${STARTUP_ENTRY}.lnk" $0
+  ${tvrIsGone} $0 $1
+  ${If} $0 != ""
+  ${AndIf} $1 = 1
+    Delete "$SMSTARTUP\${STARTUP_ENTRY}.lnk"
+  ${EndIf}
+FunctionEnd
+
 !else
 
-; Any other folder that the user picks becomes the parent of the program's own.
+; Appends the program's name to the folder that the user has chosen, unless it ends with it.
 Function tvrMakeOwnFolder
   ${GetFileName} "$INSTDIR" $0
   ${If} $INSTDIR != ""
@@ -65,6 +142,14 @@ Function tvrMakeOwnFolder
     MessageBox MB_OK|MB_ICONSTOP "${TEXT_UNSAFE_INSTALL_FOLDER}" /SD IDOK
     !insertmacro tvrEnd
   ${EndIf}
+  ; If an update is given a subfolder of the installation, use the installation's folder
+  ReadRegStr $0 HKCU "${INSTALL_REGISTRY_KEY}" "InstallLocation"
+  StrLen $1 "$0\"
+  StrCpy $2 $INSTDIR $1
+  ${If} $2 == "$0\"
+  ${AndIf} ${FileExists} "$0\${UNINSTALLER_FILENAME}"
+    StrCpy $INSTDIR $0
+  ${EndIf}
 FunctionEnd
 
 Function tvrUnpackCleanup
@@ -77,8 +162,8 @@ Function tvrUnpackCleanup
   SetOutPath $TEMP
 FunctionEnd
 
-; Earlier uninstallers ended programs by their names. This package's own takes the place of the registered one, before
-; `package.nsi` runs it.
+; Replaces the registered uninstaller by this version's before `package.nsi` runs it: earlier ones ended all programs of
+; the same name.
 Function tvrPrepareEarlierUninstaller
   ReadRegStr $0 HKCU "${UNINSTALL_REGISTRY_KEY}" "UninstallString"
   ${If} $0 == ""
@@ -88,17 +173,20 @@ Function tvrPrepareEarlierUninstaller
   ${WordFind2X} $0 '"' '"' "E+1" $1
   ${If} ${Errors}
     ${tvrContinueOrEnd} "${TEXT_MIGRATION_FAILURE}"
-  ${ElseIf} ${FileExists} $1
-    ReadRegStr $2 HKCU "${INSTALL_REGISTRY_KEY}" "InstallLocation"
-    ${If} $2 == ""
-      ${GetParent} $1 $2
+  ${Else}
+    ${isDeleted} $1 $2
+    ${If} $2 = 0
+      ReadRegStr $2 HKCU "${INSTALL_REGISTRY_KEY}" "InstallLocation"
+      ${If} $2 == ""
+        ${GetParent} $1 $2
+      ${EndIf}
+      ${tvrMakeArgument} $2
+      ${tvrCleanup} replace-uninstaller '-InstallDir "$2" -SafeUninstaller "$PLUGINSDIR\tvr-safe-uninstaller.exe" -UninstallerPath "$1"'
+      ${If} $tvrExitCode == 0
+        Return
+      ${EndIf}
+      ${tvrContinueOrEnd} "${TEXT_MIGRATION_FAILURE}"
     ${EndIf}
-    ${tvrMakeArgument} $2
-    ${tvrCleanup} replace-uninstaller '-InstallDir "$2" -SafeUninstaller "$PLUGINSDIR\tvr-safe-uninstaller.exe" -UninstallerPath "$1"'
-    ${If} $tvrExitCode == 0
-      Return
-    ${EndIf}
-    ${tvrContinueOrEnd} "${TEXT_MIGRATION_FAILURE}"
   ${EndIf}
   DetailPrint "Removing stale launcher uninstall registration before forced install..."
   DeleteRegKey HKCU "${UNINSTALL_REGISTRY_KEY}"

@@ -1,14 +1,8 @@
-; Runs a console program without a window and waits for it. The plug-in nsExec would start a changed copy of itself for
-; this. Its signature no longer fits, and a new Windows refuses to run it.
+; Runs a console program without a window, and waits for it. Replaces the plug-in nsExec, which starts a modified copy
+; of itself: its signature is invalid then, and new versions of Windows refuse to run it.
 
-!ifdef BUILD_UNINSTALLER
-  !define UN "un."
-!else
-  !define UN ""
-!endif
-
-Var tvrExitCode ; of the last program; "error" when it could not start
-Var tvrOutput ; as much of it as a variable holds
+Var tvrExitCode ; exit code of the last program; "error" when it could not start
+Var tvrOutput ; output of the last program, cut to the length of a variable
 
 !macro tvrRun COMMAND
   Push `${COMMAND}`
@@ -23,7 +17,7 @@ Function ${UN}tvrRun
   StrCpy $tvrOutput ""
   InitPluginsDir
   GetTempFileName $1 $PLUGINSDIR
-  ; a file for all that it prints, which both have open: its children may hold it for longer
+  ; Redirect the output to a shared file, which the program's children may keep open for longer
   System::Call '*(i 24, i 0, p 0, i 1, i 0) p .r2'
   System::Call 'kernel32::CreateFileW(w r1, i 0xC0000000, i 3, p r2, i 2, i 0x80, p 0) p .r3'
   System::Call '*(i 104, i 0, p 0, p 0, p 0, i 0, i 0, i 0, i 0, i 0, i 0, i 0, i 0x100, i 0, i 0, p 0, p 0, p r3, p r3) p .r4'

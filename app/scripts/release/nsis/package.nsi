@@ -1,5 +1,5 @@
-; One program, installed for one user. Compiled twice: first with BUILD_UNINSTALLER, since an uninstaller can be signed
-; only before it is packed, then as the installer. `installer.ts` gives the values in capitals.
+; Installs the program for one user. Compiled twice: first with BUILD_UNINSTALLER, since an uninstaller must be signed
+; before it is packed, then as the installer. `installer.ts` defines the values in capitals.
 
 Unicode true
 Target amd64-unicode
@@ -9,12 +9,12 @@ ManifestSupportedOS Win10
 !if ${COMPRESSION} == "none"
   SetCompress off
 !else
-  ; the programs have most of their content in common, and this reaches from one to the next
+  ; A dictionary this large finds what the programs have in common
   SetCompressor /SOLID lzma
   SetCompressorDictSize 128
 !endif
 
-; a version with a file left out would count as installed
+; Don't let the user skip a file: the version would be incomplete, but count as installed
 AllowSkipFiles off
 
 !define APP_FILENAME "${PRODUCT_NAME}"
@@ -39,6 +39,7 @@ VIAddVersionKey /LANG=0 "LegalCopyright" "${PRODUCT_NAME}"
 !include FileFunc.nsh
 !include TextFunc.nsh
 !include WordFunc.nsh
+!include Win\COM.nsh
 !include MUI2.nsh
 
 !define MUI_ICON "${ICON}"
@@ -46,7 +47,7 @@ VIAddVersionKey /LANG=0 "LegalCopyright" "${PRODUCT_NAME}"
 !define MUI_WELCOMEFINISHPAGE_BITMAP "side.bmp"
 !define MUI_ABORTWARNING
 !ifdef BUILD_UNINSTALLER
-  Var isUpdated ; 1: an installer runs this uninstaller to make room for a newer version
+  Var isUpdated ; 1 when an installer runs this uninstaller before it installs a newer version
   !insertmacro MUI_UNPAGE_CONFIRM
   !insertmacro MUI_UNPAGE_INSTFILES
 !else
@@ -61,8 +62,13 @@ VIAddVersionKey /LANG=0 "LegalCopyright" "${PRODUCT_NAME}"
 !endif
 !insertmacro MUI_LANGUAGE "SimpChinese"
 
-Var entryInUse ; empty when all could go
+!ifdef BUILD_UNINSTALLER
+  !define UN "un."
+!else
+  !define UN ""
+!endif
 
+!include "installed-files.nsh"
 !include "${INSTALLER_INCLUDE}"
 
 !ifdef BUILD_UNINSTALLER
@@ -87,24 +93,34 @@ FunctionEnd
 Section Uninstall
   !insertmacro customCheckAppRunning
   Call un.removeFiles
-  !insertmacro customUnInstall
   ${If} $isUpdated = 0
+    Call un.tvrRemoveDeadStartupEntries
+    ; Only remove the registration if the registered program is gone: this may be a copy of it
+    ReadRegStr $0 HKCU "${UNINSTALL_REGISTRY_KEY}" "UninstallString"
+    ${WordFind2X} $0 '"' '"' "+1" $0
+    ${tvrIsGone} $0 $0
+    ${If} $0 = 0
+      Return
+    ${EndIf}
     Delete "$SMPROGRAMS\${PRODUCT_NAME}.lnk"
     Delete "$DESKTOP\${PRODUCT_NAME}.lnk"
     DeleteRegKey HKCU "${UNINSTALL_REGISTRY_KEY}"
     DeleteRegKey HKCU "${INSTALL_REGISTRY_KEY}"
   ${EndIf}
+  !insertmacro customUnInstall
 SectionEnd
 
-; A program that has just ended may hold its file for a moment. Where something stays, the uninstaller stays too.
+; Deletes the program's files. Retries, since a program that has just ended may lock its file for a moment. The
+; uninstaller is the last file on its list, so it stays if another one does.
 Function un.removeFiles
   SetOutPath $TEMP
-  ${If} $isUpdated = 0
-    RMDir /r "$INSTDIR\.new"
-  ${EndIf}
   StrCpy $2 0
   ${Do}
-    Call un.removeEntries
+    Call un.readFileLists
+    ${If} $entryInUse == ""
+      StrCpy $fromFolder $INSTDIR
+      ${forEachEntry} removeEntry
+    ${EndIf}
     ${If} $entryInUse == ""
       ${Break}
     ${EndIf}
@@ -112,48 +128,48 @@ Function un.removeFiles
     ${If} $2 < 20
       Sleep 500
     ${ElseIf} $isUpdated = 1
-      ; the installer that started this replaces what it can
-      Return
+      ; The installer that started this uninstaller asks the user
+      !insertmacro tvrEnd
     ${ElseIf} ${Cmd} `MessageBox MB_RETRYCANCEL|MB_ICONEXCLAMATION "$(tvrFilesRemain)" /SD IDCANCEL IDCANCEL`
       !insertmacro tvrEnd
     ${EndIf}
   ${Loop}
-  Delete "$INSTDIR\${UNINSTALLER_FILENAME}"
+  ; Left by an interrupted update
+  StrCpy $fromFolder "$INSTDIR\.old"
+  ${forEachEntry} deleteEntry
+  RMDir "$INSTDIR\.old"
+  ${If} $isUpdated = 0
+    RMDir /r "$INSTDIR\.new"
+  ${EndIf}
+  Delete "$INSTDIR\.tvr-*-uninstaller-*"
+  Delete "$INSTDIR\${FILE_LIST_NAME}"
+  RMDir "$INSTDIR\resources"
   RMDir "$INSTDIR"
 FunctionEnd
 
-; Everything but what a user may have put there: live presets can have many gigabytes. A newer version waits in `.new`.
-Function un.removeEntries
-  StrCpy $entryInUse ""
-  FindFirst $0 $1 "$INSTDIR\*.*"
-  ${While} $1 != ""
-    ${Select} $1
-      ${Case5} "." ".." ".new" "TavrinLivePresets" "live_preset_data"
-      ${Case} "${UNINSTALLER_FILENAME}"
-      ${CaseElse}
-        ${If} ${FileExists} "$INSTDIR\$1\*.*"
-          RMDir /r "$INSTDIR\$1"
-        ${Else}
-          Delete "$INSTDIR\$1"
-        ${EndIf}
-        ${If} ${FileExists} "$INSTDIR\$1"
-          StrCpy $entryInUse "$INSTDIR\$1"
-        ${EndIf}
-    ${EndSelect}
-    FindNext $0 $1
-  ${EndWhile}
-  FindClose $0
+Function un.removeEntry
+  ${If} $entry == "${FILE_LIST_NAME}"
+    Return
+  ${EndIf}
+  Call un.deleteEntry
+  StrCpy $0 $entry 1 -1
+  ${If} $0 != "\"
+    ${isDeleted} "$INSTDIR\$entry" $0
+    ${If} $0 = 0
+      StrCpy $entryInUse "$INSTDIR\$entry"
+    ${EndIf}
+  ${EndIf}
 FunctionEnd
 
 !else
 
 Function .onInit
   SetShellVarContext current
-  ; two installers would write into each other's folder
+  ; Allow one installer at a time
   System::Call 'kernel32::CreateMutexW(p 0, i 0, w "${APP_ID}.installer") p .r0 ?e'
   Pop $0
-  ${If} $0 = 183 ; it exists already
-    ; each page adds a blank to the title
+  ${If} $0 = 183 ; another installer runs
+    ; Every page of the installer adds a blank to the window's title
     FindWindow $0 "#32770" "$(^SetupCaption) "
     System::Call 'user32::SetForegroundWindow(p r0)'
     !insertmacro tvrEnd
@@ -167,7 +183,10 @@ FunctionEnd
 
 Section
   !insertmacro customCheckAppRunning
+  ; Left by an interrupted update
   RMDir /r "$INSTDIR\.new"
+  Call readFileLists
+  Call removeOldFiles
   SetOutPath "$INSTDIR\.new"
   File /r "${APPLICATION}/*.*"
   File "/oname=${UNINSTALLER_FILENAME}" "${UNINSTALLER_OUT_FILE}"
@@ -175,13 +194,13 @@ Section
   Call findEarlierVersion
   Call putInPlace
   Call removeEarlierVersion
-  RMDir "$INSTDIR\.new"
+  RMDir /r "$INSTDIR\.new"
   Call registerInstallation
   !insertmacro customInstall
 SectionEnd
 
 Var earlierUninstaller
-Var earlierFolder ; empty when no version is registered
+Var earlierFolder ; folder of the registered version; empty when there is none
 
 Function findEarlierVersion
   ReadRegStr $0 HKCU "${UNINSTALL_REGISTRY_KEY}" "UninstallString"
@@ -192,120 +211,115 @@ Function findEarlierVersion
   ${EndIf}
 FunctionEnd
 
-!macro moveEntries FROM TO
-  StrCpy $R0 "${FROM}"
-  StrCpy $R1 "${TO}"
-  Call moveEntries
+; Deletes the program's empty folders in FOLDER.
+!macro removeFolders FOLDER
+  StrCpy $fromFolder "${FOLDER}"
+  ${forEachEntry} removeFolder
+  RMDir "${FOLDER}"
 !macroend
-!define moveEntries "!insertmacro moveEntries"
+!define removeFolders "!insertmacro removeFolders"
 
-; Both versions lie there whole until the new one stands in its place. Where a file is in use, all go back.
+Var toFolder
+
+!macro moveFiles FROM TO
+  StrCpy $fromFolder "${FROM}"
+  StrCpy $toFolder "${TO}"
+  ${forEachEntry} moveEntry
+!macroend
+!define moveFiles "!insertmacro moveFiles"
+
+; Replaces the installed version by the new one, which is completely unpacked in `.new`.
 Function putInPlace
   ${Do}
     ${If} $earlierFolder != ""
-      ; unpacking takes a while, and the user may have started the launcher again
+      ; The user may have started the launcher again while the files were unpacked
       ${tvrStop} "launcher"
       ${tvrStop} "backend,vfs"
     ${EndIf}
-    RMDir /r "$INSTDIR\.old"
-    ${moveEntries} "$INSTDIR" "$INSTDIR\.old"
+    Call readFileLists
     ${If} $entryInUse == ""
-      ${moveEntries} "$INSTDIR\.new" "$INSTDIR"
-      ${If} $entryInUse == ""
-        ${Break}
-      ${EndIf}
-      Push $entryInUse
-      ${moveEntries} "$INSTDIR" "$INSTDIR\.new"
-    ${Else}
-      Push $entryInUse
+      Call replaceFiles
     ${EndIf}
-    ${moveEntries} "$INSTDIR\.old" "$INSTDIR"
-    Pop $entryInUse
+    ${If} $entryInUse == ""
+      ${Break}
+    ${EndIf}
     ${If} ${Cmd} `MessageBox MB_RETRYCANCEL|MB_ICONEXCLAMATION "$(tvrFilesInUse)" /SD IDCANCEL IDCANCEL`
       RMDir /r "$INSTDIR\.new"
-      RMDir "$INSTDIR\.old"
+      ${removeFolders} "$INSTDIR\.old"
       !insertmacro tvrEnd
     ${EndIf}
   ${Loop}
-  ${If} $earlierFolder != $INSTDIR
-    ; what else lay there was never ours
-    StrCpy $R2 "where free"
-    ${moveEntries} "$INSTDIR\.old" "$INSTDIR"
-  ${EndIf}
-  RMDir /r "$INSTDIR\.old"
+  Call removeOldFiles
+  ${removeFolders} $INSTDIR
+  Delete "$INSTDIR\.tvr-*-uninstaller-*"
 FunctionEnd
 
-; Moves what lies in $R0 to $R1, but for what a user may have put there, up to the first entry that refuses.
-Function moveEntries
-  StrCpy $entryInUse ""
-  CreateDirectory $R1
-  FindFirst $0 $1 "$R0\*.*"
-  ${While} $1 != ""
-    ${Select} $1
-      ${Case5} "." ".." ".new" "TavrinLivePresets" "live_preset_data"
-      ${Case} ".old"
-      ${CaseElse}
-        ${If} $R2 != "where free"
-        ${OrIfNot} ${FileExists} "$R1\$1"
-          Call moveEntry
-        ${EndIf}
-    ${EndSelect}
-    ${If} $entryInUse != ""
-      ${Break}
+; Moves the old files to `.old` and the new ones to $INSTDIR. Moves all back if a file is in use.
+Function replaceFiles
+  ${moveFiles} "$INSTDIR" "$INSTDIR\.old"
+  ${If} $entryInUse == ""
+    ${moveFiles} "$INSTDIR\.new" "$INSTDIR"
+    ${If} $entryInUse == ""
+      Return
     ${EndIf}
-    FindNext $0 $1
-  ${EndWhile}
-  FindClose $0
+    Push $entryInUse
+    ${moveFiles} "$INSTDIR" "$INSTDIR\.new"
+  ${Else}
+    Push $entryInUse
+  ${EndIf}
+  ${moveFiles} "$INSTDIR\.old" "$INSTDIR"
+  Pop $entryInUse
 FunctionEnd
 
+Function removeOldFiles
+  StrCpy $fromFolder "$INSTDIR\.old"
+  ${forEachEntry} deleteEntry
+  RMDir "$INSTDIR\.old"
+FunctionEnd
+
+; Moves the file $entry from $fromFolder to $toFolder. Skips folders, since other programs may have them open.
 Function moveEntry
-  ClearErrors
-  Rename "$R0\$1" "$R1\$1"
-  ${IfNot} ${Errors}
+  StrCpy $0 "$fromFolder\$entry"
+  StrCpy $1 $entry 1 -1
+  ${If} $1 == "\"
+  ${OrIfNot} ${FileExists} $0
     Return
   ${EndIf}
-  ${If} ${FileExists} "$R0\$1\*.*"
-    ; a folder that somebody has open stays, but its files can go
-    Push $0
-    Push $1
-    Push $R0
-    Push $R1
-    StrCpy $R0 "$R0\$1"
-    StrCpy $R1 "$R1\$1"
-    Call moveEntries
-    RMDir $R0
-    Pop $R1
-    Pop $R0
-    Pop $1
-    Pop $0
-    Return
-  ${EndIf}
-  ; a virus scanner may hold a new file for a moment, and a program its own that has just ended
+  ${GetParent} "$toFolder\$entry" $1
+  CreateDirectory $1
+  ; Retry: a virus scanner may lock a new file for a moment, and so may a program that has just ended
   StrCpy $2 0
   ${Do}
-    Sleep 300
     ClearErrors
-    Rename "$R0\$1" "$R1\$1"
+    Rename $0 "$toFolder\$entry"
     ${IfNot} ${Errors}
       Return
     ${EndIf}
+    Sleep 300
     IntOp $2 $2 + 1
   ${LoopUntil} $2 = 10
-  StrCpy $entryInUse "$R0\$1"
+  StrCpy $entryInUse $0
 FunctionEnd
 
-; One in another folder has its own uninstaller. In this folder stands the new version by now, and `.new` tells which it is,
-; by whatever name the folder was registered.
+; Runs the uninstaller of a version in another folder. A folder with `.new` in it is the one that was just updated.
 Function removeEarlierVersion
-  ${If} $earlierFolder != ""
-  ${AndIfNot} ${FileExists} "$earlierFolder\.new"
-    ; from here it can remove its own folder too
-    CopyFiles /SILENT $earlierUninstaller "$PLUGINSDIR\earlier-uninstaller.exe"
-    ExecWait '"$PLUGINSDIR\earlier-uninstaller.exe" /S --updated _?=$earlierFolder'
+  ${If} $earlierFolder == ""
+  ${OrIf} ${FileExists} "$earlierFolder\.new"
+    Return
   ${EndIf}
+  ; A copy can delete the uninstaller's own folder, too
+  CopyFiles /SILENT $earlierUninstaller "$PLUGINSDIR\earlier-uninstaller.exe"
+  ${Do}
+    StrCpy $0 "error"
+    ExecWait '"$PLUGINSDIR\earlier-uninstaller.exe" /S --updated _?=$earlierFolder' $0
+    ${If} $0 == 0
+      Return
+    ${EndIf}
+  ${LoopWhile} ${Cmd} `MessageBox MB_RETRYCANCEL|MB_ICONEXCLAMATION "$(tvrEarlierVersionRemains)" /SD IDCANCEL IDRETRY`
 FunctionEnd
 
-; A shortcut that the user has removed does not come back with an update.
+; Registers the program and creates its shortcuts. An update doesn't restore a desktop shortcut that the user has
+; deleted.
 Function registerInstallation
   SetOutPath $INSTDIR
   CreateShortCut "$SMPROGRAMS\${PRODUCT_NAME}.lnk" "$INSTDIR\${APP_EXECUTABLE_FILENAME}"

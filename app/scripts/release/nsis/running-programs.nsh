@@ -1,12 +1,12 @@
-; Saves a running model runtime and closes the programs of this installation. Each is found by its full path, through the
-; installer's mode of the backend program. By their names they are ended only after the user has agreed.
+; Saves the changes of a running model runtime, and closes this installation's programs. `cleanup.exe`, a copy of the
+; backend, finds them by their full paths. They are ended by their names only if the user agrees.
 
 Var tvrTools ; folder with cleanup.exe
 Var tvrMountLetter
 Var tvrUserAppData
 Var tvrVtsRoot
-Var tvrSavedAt ; from when the models' settings are that remain; empty when that is not certain
-Var tvrStillRunning ; 1: a program could not be closed
+Var tvrSavedAt ; date of the model settings that are left after a loss; empty if uncertain
+Var tvrStillRunning ; 1 when a program could not be closed; "unknown" when Windows can't list the programs
 
 !macro tvrCleanup ACTION PARAMETERS
   ${tvrRun} '"$tvrTools\cleanup.exe" owned-process-cleanup -Action ${ACTION} ${PARAMETERS}'
@@ -31,7 +31,7 @@ Var tvrStillRunning ; 1: a program could not be closed
   !define TVR_SILENT_ANSWER IDCANCEL
 !endif
 
-; OK goes on. Cancel ends everything here, and so does a silent run.
+; Shows a message with OK and Cancel. Ends the installer on Cancel, and when it runs silently.
 !macro tvrContinueOrEnd TEXT
   ${If} ${Cmd} `MessageBox MB_OKCANCEL|MB_ICONEXCLAMATION "${TEXT}" /SD ${TVR_SILENT_ANSWER} IDCANCEL`
     !insertmacro tvrEnd
@@ -44,7 +44,7 @@ Var tvrStillRunning ; 1: a program could not be closed
   Quit
 !macroend
 
-; What stands in the registry becomes one argument of a command line: it can neither end its quotes nor eat them.
+; Escapes a value from the registry, so that it stays one argument of a command line.
 !macro tvrMakeArgument VARIABLE
   ${WordReplace} "${VARIABLE}" '"' "" "+" ${VARIABLE}
   StrCpy $R9 "${VARIABLE}" 1 -1
@@ -58,7 +58,7 @@ Function ${UN}tvrCloseAll
   StrCpy $tvrStillRunning 0
   !ifdef BUILD_UNINSTALLER
     ${If} $isUpdated = 1
-      ; the installer that started this has saved everything
+      ; The installer that started this uninstaller has saved all changes
       ${tvrStop} "backend,vfs"
     ${Else}
       Call un.tvrSaveRuntime
@@ -96,19 +96,21 @@ Function ${UN}tvrFindUserFolders
   ${EndIf}
 FunctionEnd
 
-; Copies what users changed in their models. The last copy gives way only to a complete new one.
+; Backs up the user's changes to encrypted models. Replaces the last backup only when the new one is complete.
 Function ${UN}tvrBackUpCache
   StrCpy $0 "$tvrUserAppData\TavrinLauncher\encrypted_cache"
   StrCpy $1 "$tvrUserAppData\TavrinLauncher\recovery_backups\before-installer-update"
   ${IfNot} ${FileExists} "$0\*.*"
     Return
   ${EndIf}
+  StrCpy $2 0
   RMDir /r "$1.new"
   ClearErrors
   CreateDirectory "$1.new"
   !macro tvrCopyKind PATTERN
     ${If} ${FileExists} "$0\${PATTERN}"
       CopyFiles /SILENT /FILESONLY "$0\${PATTERN}" "$1.new"
+      StrCpy $2 1
     ${EndIf}
   !macroend
   !insertmacro tvrCopyKind "*.cache"
@@ -116,21 +118,28 @@ Function ${UN}tvrBackUpCache
   !insertmacro tvrCopyKind "*.cache.bak"
   !insertmacro tvrCopyKind "*.manifest.bak"
   ${If} ${Errors}
+  ${OrIf} $2 = 0 ; keep the last backup: the user may be reinstalling to restore it
     RMDir /r "$1.new"
     Return
   ${EndIf}
   RMDir /r "$1.old"
   Rename "$1" "$1.old"
+  ClearErrors
   Rename "$1.new" "$1"
-  RMDir /r "$1.old"
+  ${If} ${Errors}
+    Rename "$1.old" "$1"
+  ${Else}
+    RMDir /r "$1.old"
+  ${EndIf}
 FunctionEnd
 
-; Lets the installed backend save a live runtime. Where it cannot, the user learns what may be lost.
+; Has the installed backend save the changes of a running runtime. If that fails, tells the user what may be lost.
 Function ${UN}tvrSaveRuntime
   Call ${UN}tvrFindUserFolders
   Call ${UN}tvrBackUpCache
-  ${IfNot} ${FileExists} "$INSTDIR\*.*"
-    ; nothing can run from here, whatever keeps the next call from saying so
+  ${isDeleted} $INSTDIR $0
+  ${If} $0 = 1
+    ; No program can run from a deleted folder
     Return
   ${EndIf}
   ${tvrCleanup} check-runtime '-InstallDir "$INSTDIR" -Kinds "backend,vfs" -LauncherName "${APP_EXECUTABLE_FILENAME}"'
@@ -138,10 +147,10 @@ Function ${UN}tvrSaveRuntime
     Return
   ${EndIf}
   ${If} $tvrExitCode != 10
-    ; it could not look, as where Windows refuses its library; what bears none of the names does not run either
+    ; cleanup.exe could not list the programs. If none has one of these names, none of ours runs
     ${tvrFindByName} "backend.exe"
     ${tvrFindByName} "DokanVFS.exe"
-    ${If} $tvrStillRunning = 0
+    ${If} $tvrStillRunning == 0
       Return
     ${EndIf}
     StrCpy $tvrStillRunning 0
@@ -156,7 +165,7 @@ Function ${UN}tvrSaveRuntime
   ${EndIf}
 
   ${If} $tvrExitCode == 0
-    ; a running launcher could start others anew, so it goes first
+    ; End the launcher first, since it could start the others again
     ${tvrStop} "launcher"
     ${If} $tvrStillRunning = 0
       ${tvrStop} "backend,vfs"
@@ -197,9 +206,13 @@ Function ${UN}tvrTellLostChanges
   ${EndIf}
 FunctionEnd
 
-; Asks the system for all programs; a name alone ends nothing.
+; Sets $tvrStillRunning to 1 if a program with the name in $5 runs; to "unknown" if Windows doesn't say.
 Function ${UN}tvrFindByName
   System::Call 'kernel32::CreateToolhelp32Snapshot(i 2, i 0) p .r0'
+  ${If} $0 = -1
+    StrCpy $tvrStillRunning "unknown"
+    Return
+  ${EndIf}
   System::Alloc 568
   Pop $1
   System::Call '*$1(i 568)'
@@ -221,7 +234,7 @@ Function ${UN}tvrEndByName
   DetailPrint "User accepted emergency process cleanup for forced installation"
   ${tvrRun} '"$SYSDIR\taskkill.exe" /F /T /IM backend.exe'
   ${tvrRun} '"$SYSDIR\taskkill.exe" /F /T /IM DokanVFS.exe'
-  ; without its children: this installer may be one
+  ; Without its children: this installer may be one of them
   ${tvrRun} '"$SYSDIR\taskkill.exe" /F /IM "${APP_EXECUTABLE_FILENAME}"'
   Sleep 1000
 FunctionEnd

@@ -1,11 +1,9 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
-import type { ViewState, ViewTrouble } from '../../../bridge/web-views.ts'
+import type { ViewProblem, ViewState } from '../../../bridge/web-views.ts'
 import { i18n } from '../../services/i18n.ts'
 import type { LazyWebview } from '../../utils/lazy-webview.ts'
 import { icon } from '../icon.ts'
 import './browser.css'
-
-/** Parts of a page that shows a web site: its bar and the site itself. */
 
 export interface BrowserButton {
   readonly icon: string
@@ -13,21 +11,21 @@ export interface BrowserButton {
   readonly title: string
   readonly id?: string
   readonly isDisabled?: boolean
-  /** Of clicks in quick succession, each counts. */
-  readonly takesEachClick?: boolean
+  /** Every click of a quick series counts, not only the first. */
+  readonly isPressedRepeatedly?: boolean
   readonly onClick: () => unknown
 }
 
 export function browserButton(button: BrowserButton): TemplateResult {
-  const { title, id = nothing, isDisabled = false, takesEachClick = false, onClick } = button
+  const { title, id = nothing, isDisabled = false, isPressedRepeatedly = false, onClick } = button
   return html`
     <button class="btn btn-ghost btn-icon" type="button" id=${id} title=${title} aria-label=${title}
-      ?disabled=${isDisabled} ?data-each-click=${takesEachClick} @click=${onClick}>${icon(button.icon, button.emoji)}</button>
+      ?disabled=${isDisabled} ?data-each-click=${isPressedRepeatedly} @click=${onClick}>${icon(button.icon, button.emoji)}</button>
   `
 }
 
-/** Back and forward. Where their ids begin alike, they may be given. */
-export function stepButtons(webview: LazyWebview | null, ids?: string): TemplateResult {
+/** `ids` begins the ids of both buttons: `shop` gives `shop-back` and `shop-forward`. */
+export function historyButtons(webview: LazyWebview | null, ids?: string): TemplateResult {
   const { canGoBack = false, canGoForward = false }: Partial<ViewState> = webview?.state ?? {}
   return html`
     ${browserButton({
@@ -36,7 +34,7 @@ export function stepButtons(webview: LazyWebview | null, ids?: string): Template
       emoji: '←',
       title: i18n.t('browser.back'),
       isDisabled: !canGoBack,
-      takesEachClick: true,
+      isPressedRepeatedly: true,
       onClick: () => webview?.goBack(),
     })}
     ${browserButton({
@@ -45,7 +43,7 @@ export function stepButtons(webview: LazyWebview | null, ids?: string): Template
       emoji: '→',
       title: i18n.t('browser.forward'),
       isDisabled: !canGoForward,
-      takesEachClick: true,
+      isPressedRepeatedly: true,
       onClick: () => webview?.goForward(),
     })}
   `
@@ -55,7 +53,7 @@ export function browserAddress(id: string, address: string): TemplateResult {
   return html`<div class="browser-address">${icon('lock', '🔒')}<span id=${id}>${address}</span></div>`
 }
 
-/** In place of a site whose address this build was not given. */
+/** Shown instead of a web site when this build has no address for it. */
 export function missingAddress(): TemplateResult {
   return html`
     <div class="browser-content">
@@ -68,7 +66,7 @@ export function missingAddress(): TemplateResult {
   `
 }
 
-/** The place of the site, what stands there when it cannot be shown, and the way to try again. */
+/** Holds the web site. Shows a loading bar, or an error message with a button that reloads the site. */
 export function browserContent(
   placeholderId: string,
   webview: LazyWebview | null,
@@ -78,13 +76,13 @@ export function browserContent(
   return html`
     <div class="browser-content">
       ${isLoading && !trouble ? html`<div class="browser-loading" role="status" aria-label=${i18n.t('common.loading')}></div>` : nothing}
-      ${trouble ? siteTrouble(trouble, tryAgain) : nothing}
+      ${trouble ? siteProblem(trouble, tryAgain) : nothing}
       <div id=${placeholderId}></div>
     </div>
   `
 }
 
-const troubles: Readonly<Record<ViewTrouble, { readonly title: string; readonly help: string }>> = {
+const problemTexts: Readonly<Record<ViewProblem, { readonly title: string; readonly help: string }>> = {
   failed: { title: 'browser.failed', help: 'browser.failedHelp' },
   silent: { title: 'browser.silent', help: 'browser.silentHelp' },
   crashed: { title: 'browser.crashed', help: 'browser.crashedHelp' },
@@ -92,8 +90,8 @@ const troubles: Readonly<Record<ViewTrouble, { readonly title: string; readonly 
   closed: { title: 'browser.closed', help: 'browser.closedHelp' },
 }
 
-function siteTrouble(trouble: ViewTrouble, tryAgain: () => void): TemplateResult {
-  const { title, help } = troubles[trouble]
+function siteProblem(trouble: ViewProblem, tryAgain: () => void): TemplateResult {
+  const { title, help } = problemTexts[trouble]
   return html`
     <div class="empty-state is-error" role="alert">
       <img src="assets/spot-cloud.svg" alt="">

@@ -8,19 +8,19 @@ import { showView } from '../show-view.ts'
 interface SitePage {
   readonly page: PageId
   readonly address: string
-  /** Id of the place that `view` draws for the site. */
-  readonly placeId: string
+  /** Id of the element in `view` that the site replaces. */
+  readonly placeholderId: string
   readonly partition: WebviewOptions['partition']
-  /** Drawn again whenever the site has got on. */
+  /** Called again whenever the state of the web view changes. */
   view(webview: LazyWebview | null): TemplateResult
 }
 
-/** Draws a page around a web site. Null when this build does not know where the site is. */
-export function showSite({ page, address, placeId, partition, view }: SitePage): LazyWebview | null {
+/** Shows a page with a web site in it. Null when this build has no address for the site. */
+export function showSite({ page, address, placeholderId, partition, view }: SitePage): LazyWebview | null {
   let webview: LazyWebview | null = null
   const redraw = showView(pageContainer(page), () => view(webview), 'window')
   if (!isSet(address)) return null
-  webview = ensureLazyWebview(placeId, { src: address, partition, allowpopups: true })
+  webview = ensureLazyWebview(placeholderId, { src: address, partition, allowpopups: true })
   webview?.addEventListener('statechange', redraw)
   redraw()
   return webview

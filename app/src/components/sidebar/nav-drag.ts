@@ -1,6 +1,6 @@
 import type { DropPosition, MoveEntry } from './nav-layout.ts'
 
-/** Lets the entries of a list, each named by `data-cp-nav-entry-id`, be dragged to another place. */
+/** Makes the entries of a list draggable. Each entry needs `data-cp-nav-entry-id`. */
 export function bindNavDrag(list: HTMLElement, move: MoveEntry): void {
   let draggedId: string | undefined
 
@@ -15,14 +15,14 @@ export function bindNavDrag(list: HTMLElement, move: MoveEntry): void {
 
   list.addEventListener('dragover', event => {
     const target = entryAt(event)
-    clearMarks(list)
+    clearDropMarkers(list)
     if (!draggedId || !target || target.dataset.cpNavEntryId === draggedId) return
     event.preventDefault()
     target.classList.add(`is-drag-over-${dropPosition(event, target)}`)
   })
 
   list.addEventListener('dragleave', event => {
-    if (!entryAt(event)?.contains(event.relatedTarget as Node | null)) clearMarks(list)
+    if (!entryAt(event)?.contains(event.relatedTarget as Node | null)) clearDropMarkers(list)
   })
 
   list.addEventListener('drop', event => {
@@ -38,7 +38,7 @@ export function bindNavDrag(list: HTMLElement, move: MoveEntry): void {
 
   function end() {
     draggedId = undefined
-    clearMarks(list)
+    clearDropMarkers(list)
     list.querySelector('.is-dragging')?.classList.remove('is-dragging')
   }
 }
@@ -52,7 +52,7 @@ function dropPosition(event: DragEvent, target: HTMLElement): DropPosition {
   return event.clientY > top + height / 2 ? 'after' : 'before'
 }
 
-function clearMarks(list: HTMLElement): void {
+function clearDropMarkers(list: HTMLElement): void {
   for (const marked of list.querySelectorAll('.is-drag-over-before, .is-drag-over-after')) {
     marked.classList.remove('is-drag-over-before', 'is-drag-over-after')
   }

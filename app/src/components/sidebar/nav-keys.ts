@@ -1,6 +1,9 @@
 import type { MoveEntry } from './nav-layout.ts'
 
-/** Alt and an arrow key do what `bindNavDrag` does for the mouse. `move` draws the list anew. */
+/**
+ * Moves the focused entry with Alt and an arrow key. `move` renders the list again, so the focus is restored
+ * afterwards.
+ */
 export function bindNavKeys(list: HTMLElement, move: MoveEntry): void {
   list.addEventListener('keydown', event => {
     const down = event.key === 'ArrowDown'

@@ -1,13 +1,13 @@
 import { expect, test } from 'vitest'
-import { navPlaces, type PageId } from '../../js/page-definitions.ts'
+import { navDefaults, type PageId } from '../../js/page-definitions.ts'
 import {
-  isFoldedAway,
+  isInCollapsedGroup,
   type NavLayout as Layout,
+  nearestVisibleId,
   normalizeNavLayout,
-  placeInstead,
   visibleNavEntries,
   withEntryMoved,
-  withGroupOpened,
+  withGroupExpanded,
   withSeparatorToggled,
 } from './nav-layout.ts'
 
@@ -16,9 +16,9 @@ type NavLayout = Layout<PageId>
 const everyPage = () => true
 const standard = 'models live-presets store | artwork tutorial douyin free-models | global-shop settings'
 
-const layoutOf = (raw: unknown) => normalizeNavLayout(raw, navPlaces)
+const layoutOf = (raw: unknown) => normalizeNavLayout(raw, navDefaults)
 
-/** Pages by id, dividers as a bar, folded ones as a plus. */
+/** Returns pages by id, dividers as `|`, and collapsed ones as `+`. */
 function outline(layout: NavLayout | null): string {
   return (layout ?? []).map(entry => (entry.type !== 'separator' ? entry.id : entry.collapsed ? '+' : '|')).join(' ')
 }
@@ -60,9 +60,9 @@ test('cleans the ids of dividers, so that they are safe as names', () => {
 test('a folded divider hides its own pages only', () => {
   const layout = folded('primary-separator')
   expect(outline(visibleNavEntries(layout, everyPage))).toBe('models live-presets store + | global-shop settings')
-  expect(isFoldedAway(layout, 'tutorial')).toBe(true)
-  expect(isFoldedAway(layout, 'settings')).toBe(false)
-  expect(isFoldedAway(layout, 'models')).toBe(false)
+  expect(isInCollapsedGroup(layout, 'tutorial')).toBe(true)
+  expect(isInCollapsedGroup(layout, 'settings')).toBe(false)
+  expect(isInCollapsedGroup(layout, 'models')).toBe(false)
 })
 
 test.each<[string, NavLayout, string, readonly PageId[], PageId]>([
@@ -83,17 +83,17 @@ test.each<[string, NavLayout, string, readonly PageId[], PageId]>([
     'tutorial',
   ],
 ])('falls back to %s', (_name, layout, separator, hidden, expected) => {
-  expect(placeInstead(layout, separator, id => !hidden.includes(id))).toBe(expected)
+  expect(nearestVisibleId(layout, separator, id => !hidden.includes(id))).toBe(expected)
 })
 
 test('nothing takes over when no page is visible at all', () => {
-  expect(placeInstead(layoutOf(null), 'settings-separator', () => false)).toBeUndefined()
+  expect(nearestVisibleId(layoutOf(null), 'settings-separator', () => false)).toBeUndefined()
 })
 
 test('unfolds the group of a page once', () => {
-  const opened = withGroupOpened(folded('primary-separator'), 'tutorial')
+  const opened = withGroupExpanded(folded('primary-separator'), 'tutorial')
   expect(outline(opened)).toBe(standard)
-  expect(withGroupOpened(opened ?? [], 'tutorial')).toBeNull()
+  expect(withGroupExpanded(opened ?? [], 'tutorial')).toBeNull()
 })
 
 test.each([
@@ -112,7 +112,7 @@ test('every divider is drawn, also above pages that the edition leaves out', () 
 
 test('a page that stands nowhere has no group to be folded away with', () => {
   const layout = folded('settings-separator').filter(({ id }) => id !== 'tutorial')
-  expect(isFoldedAway(layout, 'tutorial')).toBe(false)
+  expect(isInCollapsedGroup(layout, 'tutorial')).toBe(false)
 })
 
 test('of two dividers that share an id, the first one is meant', () => {

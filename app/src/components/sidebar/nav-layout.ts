@@ -1,9 +1,9 @@
 import { isRecord } from '../../../../shared/records.ts'
 
-/** One line of a sidebar: a place to go to, or a divider that heads the places up to the next divider. */
-export type NavLayoutEntry<Id extends string = string> = NavPlace<Id> | NavSeparator
+/** A line of the sidebar: a page or tab, or a divider that heads the entries up to the next divider. */
+export type NavLayoutEntry<Id extends string = string> = NavTarget<Id> | NavSeparator
 
-interface NavPlace<Id> {
+interface NavTarget<Id> {
   readonly type: 'page' | 'tab'
   readonly id: Id
 }
@@ -14,29 +14,29 @@ export interface NavSeparator {
   readonly collapsed: boolean
 }
 
-/** Every place exactly once, dividers anywhere. */
+/** Contains every page or tab exactly once, and any number of dividers. */
 export type NavLayout<Id extends string = string> = readonly NavLayoutEntry<Id>[]
 
-export interface NavPlaces<Id> {
+export interface NavTargets<Id> {
   readonly type: 'page' | 'tab'
   readonly ids: readonly Id[]
-  /** Ids and dividers as a new user finds them. */
-  readonly usual: readonly unknown[]
+  /** Ids and dividers in the order that a new user sees. */
+  readonly defaultLayout: readonly unknown[]
 }
 
 export type DropPosition = 'before' | 'after'
 
-/** Moves an entry beside another, both by the names that drag and drop has for them. */
+/** Moves an entry before or after another. Both ids come from `navEntryDomId`. */
 export type MoveEntry = (movedId: string, targetId: string, position: DropPosition) => void
 
-/** Makes a valid layout of any stored value, damaged ones included. */
+/** Makes a valid layout from any stored value, even a damaged one. */
 export function normalizeNavLayout<Id extends string>(
   raw: unknown,
-  { type, ids, usual }: NavPlaces<Id>,
+  { type, ids, defaultLayout }: NavTargets<Id>,
 ): NavLayout<Id> {
   const missing = new Set(ids)
   const layout: NavLayoutEntry<Id>[] = []
-  for (const item of Array.isArray(raw) ? raw : usual) {
+  for (const item of Array.isArray(raw) ? raw : defaultLayout) {
     const separator = readSeparator(item, layout.length)
     const id = (isRecord(item) && item.type === type ? item.id : item) as Id
     if (separator) layout.push(separator)
@@ -55,41 +55,46 @@ function readSeparator(item: unknown, position: number): NavSeparator | null {
   return { type: 'separator', id: id || `separator-${position}`, collapsed: item.collapsed === true }
 }
 
-/** Names an entry for drag and drop. */
+/** Id of an entry in the page, for drag and drop. */
 export function navEntryDomId(entry: NavLayoutEntry): string {
   return `${entry.type}:${entry.id}`
 }
 
-/** The entries to draw: every divider, and the places that are neither folded away nor left out by `isShown`. */
+/** Returns every divider, and the pages or tabs that are neither in a collapsed group nor hidden by `isShown`. */
 export function visibleNavEntries<Id extends string>(
   layout: NavLayout<Id>,
   isShown: (id: Id) => boolean = () => true,
 ): NavLayout<Id> {
-  return layout.filter(entry => entry.type === 'separator' || (!isFoldedAway(layout, entry.id) && isShown(entry.id)))
+  return layout.filter(
+    entry => entry.type === 'separator' || (!isInCollapsedGroup(layout, entry.id) && isShown(entry.id)),
+  )
 }
 
-export function isFoldedAway<Id extends string>(layout: NavLayout<Id>, id: Id): boolean {
-  return isCollapsed(layout[headOfGroup(layout, id)])
+export function isInCollapsedGroup<Id extends string>(layout: NavLayout<Id>, id: Id): boolean {
+  return isCollapsed(layout[separatorAbove(layout, id)])
 }
 
-/** The place to show when folding away a divider's group hides the current one: the next above, if there is one. */
-export function placeInstead<Id extends string>(
+/**
+ * Returns what to show after a divider was collapsed over the current page or tab: the next visible one above it, else
+ * the first.
+ */
+export function nearestVisibleId<Id extends string>(
   layout: NavLayout<Id>,
   separatorId: string,
   isShown?: (id: Id) => boolean,
 ): Id | undefined {
-  const places = visibleNavEntries(layout, isShown).filter(entry => entry.type !== 'separator')
+  const targets = visibleNavEntries(layout, isShown).filter(entry => entry.type !== 'separator')
   const separator = findSeparator(layout, separatorId)
-  return (places.findLast(place => layout.indexOf(place) < separator) ?? places[0])?.id
+  return (targets.findLast(candidate => layout.indexOf(candidate) < separator) ?? targets[0])?.id
 }
 
-/** The layout with the place's group unfolded, or null when it is not folded away. */
-export function withGroupOpened<Id extends string>(layout: NavLayout<Id>, id: Id): NavLayout<Id> | null {
-  const head = headOfGroup(layout, id)
-  return isCollapsed(layout[head]) ? withToggled(layout, head) : null
+/** Returns the layout with the group of this page or tab expanded, or null when the group is not collapsed. */
+export function withGroupExpanded<Id extends string>(layout: NavLayout<Id>, id: Id): NavLayout<Id> | null {
+  const separatorIndex = separatorAbove(layout, id)
+  return isCollapsed(layout[separatorIndex]) ? withToggled(layout, separatorIndex) : null
 }
 
-/** The layout with the first divider of this id folded or unfolded, or null when there is none. */
+/** Returns the layout with this divider expanded or collapsed, or null when there is no such divider. */
 export function withSeparatorToggled<Id extends string>(
   layout: NavLayout<Id>,
   separatorId: string,
@@ -102,7 +107,7 @@ export function withoutSeparator<Id extends string>(layout: NavLayout<Id>, separ
   return layout.filter(entry => entry.type !== 'separator' || entry.id !== separatorId)
 }
 
-/** The layout with one entry moved beside another, or null when there is nothing to move. */
+/** Returns the layout with one entry moved beside another, or null when nothing changes. */
 export function withEntryMoved<Id extends string>(
   layout: NavLayout<Id>,
   movedId: string,
@@ -116,10 +121,10 @@ export function withEntryMoved<Id extends string>(
   return rest.toSpliced(position === 'after' ? target + 1 : target, 0, moved)
 }
 
-/** Place of the divider above, or -1. */
-function headOfGroup(layout: NavLayout, id: string): number {
-  const place = layout.findIndex(entry => entry.type !== 'separator' && entry.id === id)
-  return layout.findLastIndex((entry, index) => index < place && entry.type === 'separator')
+/** Index of the divider above a page or tab, or -1. */
+function separatorAbove(layout: NavLayout, id: string): number {
+  const position = layout.findIndex(entry => entry.type !== 'separator' && entry.id === id)
+  return layout.findLastIndex((entry, index) => index < position && entry.type === 'separator')
 }
 
 function findSeparator(layout: NavLayout, separatorId: string): number {

@@ -1,37 +1,37 @@
 import { followPointer } from '../../utils/follow-pointer.ts'
 
-/** The sidebar beside a handle, in pixels. */
+/** A resizable sidebar. All widths are in pixels. */
 export interface ResizedSidebar {
-  readonly usualWidth: number
+  readonly defaultWidth: number
   width(): number
-  /** Takes any width, and keeps it within bounds. */
+  /** Changes the visible width, within the sidebar's limits. */
   show(width: number): void
   save(): void
 }
 
 const keyStep = 12
 
-/** Lets the handle change the width by pointer and keys. */
+/** Resizes the sidebar when the user drags the handle, presses an arrow key or Home on it, or double-clicks it. */
 export function bindResizeHandle(handle: HTMLElement, sidebar: ResizedSidebar): void {
-  const set = (width: number) => {
+  const changeWidth = (width: number) => {
     sidebar.show(width)
     sidebar.save()
   }
-  handle.addEventListener('dblclick', () => set(sidebar.usualWidth))
+  handle.addEventListener('dblclick', () => changeWidth(sidebar.defaultWidth))
   handle.addEventListener('keydown', event => {
     const width = widthByKey(event.key, sidebar)
     if (width === null) return
     event.preventDefault()
-    set(width)
+    changeWidth(width)
   })
   handle.addEventListener('pointerdown', press => {
     if (press.button !== 0) return
-    const before = sidebar.width()
+    const widthBefore = sidebar.width()
     followPointer(press, handle, {
       slack: 1,
-      move: event => sidebar.show(before + event.clientX - press.clientX),
+      move: event => sidebar.show(widthBefore + event.clientX - press.clientX),
       drop: () => sidebar.save(),
-      cancel: () => sidebar.show(before),
+      cancel: () => sidebar.show(widthBefore),
     })
   })
 }
@@ -39,5 +39,5 @@ export function bindResizeHandle(handle: HTMLElement, sidebar: ResizedSidebar): 
 function widthByKey(key: string, sidebar: ResizedSidebar): number | null {
   if (key === 'ArrowLeft') return sidebar.width() - keyStep
   if (key === 'ArrowRight') return sidebar.width() + keyStep
-  return key === 'Home' ? sidebar.usualWidth : null
+  return key === 'Home' ? sidebar.defaultWidth : null
 }

@@ -8,7 +8,7 @@ export interface SeparatorLook {
   readonly deleteTitle: string
 }
 
-/** A divider, which folds away the entries below it. */
+/** A divider that expands and collapses the entries below it. */
 export function navSeparator(entry: NavSeparator, look: SeparatorLook): TemplateResult {
   const { id, collapsed } = entry
   const title = collapsed ? look.expandTitle : look.collapseTitle

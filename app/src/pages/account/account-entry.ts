@@ -2,7 +2,7 @@ import { html, render } from 'lit-html'
 import type { AccountProfile } from '../../../../shared/account.ts'
 import { i18n } from '../../services/i18n.ts'
 
-/** The way to the account under the product's name, as high signed in as signed out. */
+/** Renders the account button under the product's name. */
 export function drawAccountEntry(profile: AccountProfile | null): void {
   const entry = document.getElementById('btn-account-entry')
   if (!entry) return

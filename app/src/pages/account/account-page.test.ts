@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { useTexts } from '../../i18n/use-texts.ts'
 import { AccountPage } from './account-page.ts'
 import type { AuthDraft, AuthStep } from './auth-forms.ts'
@@ -11,6 +11,17 @@ vi.mock('../../config/features.ts', async original => {
   return { ...others, features: { ...features, isEnabled: () => true, isCN: () => true } }
 })
 vi.mock('../../utils/toast.ts')
+/** The account window, so that tests can close it as the user would. */
+const opened = vi.hoisted(() => ({ window: null as { escape(): void; close(): void } | null }))
+vi.mock('../../components/modal.ts', () => ({
+  Modal: class {
+    element = null
+    open = async () => Object.assign(opened, { window: this })
+    escape() {}
+    close() {}
+    redraw() {}
+  },
+}))
 
 const mail = 'xiaoman@stream.example'
 const profile = { user: { username: '星野小满', mail } }
@@ -25,8 +36,6 @@ beforeEach(async () => {
   await useTexts('zh-CN')
   page = new AccountPage()
 })
-afterEach(() => vi.restoreAllMocks())
-
 async function take(step: AuthStep, typed: Partial<AuthDraft> = {}): Promise<readonly string[]> {
   for (const [member, text] of Object.entries(typed)) page.signIn.edit(member as keyof AuthDraft, text)
   bridge.journal = []
@@ -79,6 +88,26 @@ test('a code that two clicks send in is spent once', async () => {
   bridge.journal = []
   await Promise.all([page.signIn.run('verifyLoginCode'), page.signIn.run('verifyLoginCode')])
   expect(bridge.journal).toEqual(['accountEmailLoginVerify', 'success 登录成功'])
+})
+
+test.each([
+  ['escape', { authMode: 'code-login-code', registerDraft: { mail } }],
+  ['close', { authMode: 'login', registerDraft: { mail: '' } }],
+] as const)('a code that is on its way when the user leaves by "%s"', async (way, expected) => {
+  bridge.reset({ accountEmailLoginInit: { success: true, verify_token: 'V' } })
+  await page.open()
+  await take('sendLoginCode', { mail })
+  opened.window?.[way]()
+  await page.open()
+  expect(page.signIn).toMatchObject(expected)
+})
+
+test('Escape keeps nothing of a form that no code was sent for', async () => {
+  await page.open()
+  page.signIn.edit('password', 'moonlight')
+  opened.window?.escape()
+  await page.open()
+  expect(page.signIn.registerDraft.password).toBe('')
 })
 
 test('a forgotten password is replaced; an expired code is sent again', async () => {

@@ -5,7 +5,7 @@ import { features } from '../../config/features.ts'
 import { apiService } from '../../services/api-service.ts'
 import { i18n } from '../../services/i18n.ts'
 import { reasonOf } from '../../services/user-language.ts'
-import { forgetFaults, refuseValue } from '../../utils/field-check.ts'
+import { clearProblems, refuseValue } from '../../utils/field-check.ts'
 import { closeToasts, showError, showSuccess, showWarning } from '../../utils/toast.ts'
 import { drawAccountEntry } from './account-entry.ts'
 import { type AccountMessage, accountWindow } from './account-window.ts'
@@ -14,17 +14,17 @@ import { SignIn } from './sign-in.ts'
 import './account.css'
 
 export interface AccountOpening {
-  /** Why the window opens by itself. */
+  /** Explains to the user why the window has opened by itself. */
   readonly message?: string
   readonly reason?: string
-  /** `login` or `auth` when an account is needed. */
+  /** `login` or `auth` when the user must sign in. */
   readonly reasonType?: string
   readonly type?: string
 }
 
 declare global {
   interface WindowEventMap {
-    /** Also sent when the service has only been asked again. */
+    /** Sent whenever the account service has answered, even if the profile is the same. */
     'account-profile-changed': CustomEvent<{
       readonly profile: AccountProfile | null
       readonly previousProfile: AccountProfile | null
@@ -36,13 +36,13 @@ declare global {
 
 const halfAnHour = 30 * 60_000
 
-/** Who is signed in, as far as the page knows, and the window for signing in and out. */
+/** Holds the profile of the signed-in user, and shows the account window. */
 export class AccountPage {
   initialized = false
-  /** Null while nobody is signed in. */
+  /** Null when no user is signed in. */
   profile: AccountProfile | null = null
   refreshTimer: ReturnType<typeof setInterval> | undefined
-  /** What a page said that needs an account. */
+  /** Why the user should sign in, in the words of the page that has opened the window. */
   loginReason = ''
   message: AccountMessage | null = null
   readonly signIn = new SignIn({
@@ -54,10 +54,11 @@ export class AccountPage {
     clearAuthMessages: () => this.clearAuthMessages(),
   })
   #modal: Modal<void> | undefined
-  /** What the service says about the time before a sign-in is out of date after it. */
+  #isEscaped = false
+  /** Discards answers to profile requests that were sent before the user signed in or out. */
   readonly #status = new Generation()
 
-  /** The window with what lies behind it; null until it has been opened. */
+  /** Element of the account window with its backdrop. Null before the window is first opened. */
   get overlay(): HTMLElement | null {
     return this.#modal?.element ?? null
   }
@@ -76,17 +77,22 @@ export class AccountPage {
     if (!features.isEnabled('showAccountEntry')) return
     const text = (message || reason || '').trim()
     this.loginReason = this.isLoginReason((reasonType || type || '').trim(), text) ? text : ''
-    this.signIn.clearAuthFlowState()
+    const isBack = this.#isEscaped && this.signIn.isCodeOpen
+    if (!isBack) this.signIn.clearAuthFlowState()
+    this.#isEscaped = false
     if (this.loginReason) this.message = { text: this.loginReason, look: 'is-warning' }
-    this.#modal ??= new Modal({ className: 'account-modal-overlay', content: () => accountWindow(this) })
+    this.#modal ??= new AccountModal(this, () => (this.#isEscaped = true))
     void this.#modal.open()
+    // Put the caret into the code field, so that the user doesn't type the code over the email address. The window
+    // itself takes the focus first
+    if (isBack) setTimeout(() => this.focusFirstEmptyField(), 20)
   }
 
   close(): void {
     this.#modal?.close()
   }
 
-  /** Only the service itself signs somebody out. When it cannot be asked, all stays as it was. */
+  /** Asks the service for the profile. The user stays signed in when the service can't be reached. */
   async refresh({ silent = false }: { readonly silent?: boolean } = {}): Promise<void> {
     const run = this.#status.begin()
     if (!silent) this.clearAuthMessages()
@@ -111,7 +117,7 @@ export class AccountPage {
     this.#status.cancel()
     const previousProfile = this.profile
     this.profile = profile
-    // Whoever is still signing in keeps what they have typed
+    // Clear the forms only when the user was signed in: otherwise they may be typing
     if (previousProfile && !profile) this.signIn.clearAuthFlowState()
     this.updateEntry()
     const detail = { profile, previousProfile, reason }
@@ -150,7 +156,7 @@ export class AccountPage {
   }
 
   clearAuthMessages(): void {
-    if (this.overlay) forgetFaults(this.overlay)
+    if (this.overlay) clearProblems(this.overlay)
     if (this.message) closeToasts(this.message.text)
     this.message = null
     this.renderModal()
@@ -160,6 +166,21 @@ export class AccountPage {
     const text = message.trim()
     if (/invalid/i.test(text) && /password/i.test(text)) return i18n.t('account.errors.invalidCredentials')
     return text || i18n.t('account.errors.operationFailed')
+  }
+}
+
+/** The account window. Keeps a form that waits for a code after Escape, which is easily pressed by accident. */
+class AccountModal extends Modal<void> {
+  readonly #onEscape: () => void
+
+  constructor(page: AccountPage, onEscape: () => void) {
+    super({ className: 'account-modal-overlay', content: () => accountWindow(page) })
+    this.#onEscape = onEscape
+  }
+
+  override escape(): void {
+    this.#onEscape()
+    super.escape()
   }
 }
 

@@ -27,20 +27,20 @@ export function accountWindow(account: AccountWindow): TemplateResult {
   const form = authForms[signIn.authMode]
   return html`
     <div class="dialog account-modal" tabindex="-1">
-      <img src="assets/account-${profile ? 'member' : form.picture}.svg" alt="">
+      <img src="assets/account-${profile ? 'member' : form.illustration}.svg" alt="">
       <div class="account-body">
         <header>
           <h2 class="dialog-title">${i18n.t('account.title')}</h2>
           <button class="btn btn-ghost dialog-close" id="btn-account-close" type="button"
             title=${i18n.t('dialog.close')} @click=${() => account.close()}>×</button>
         </header>
-        ${profile ? status(account, profile) : waysIn(account, form)}
+        ${profile ? signedInView(account, profile) : signInForm(account, form)}
       </div>
     </div>
   `
 }
 
-function status(account: AccountWindow, profile: AccountProfile): TemplateResult {
+function signedInView(account: AccountWindow, profile: AccountProfile): TemplateResult {
   return html`
     <section class="account-status">
       <h3>${nameOf(profile)}</h3>
@@ -59,7 +59,7 @@ function status(account: AccountWindow, profile: AccountProfile): TemplateResult
   `
 }
 
-function waysIn({ signIn, message, loginReason }: AccountWindow, form: AuthForm): TemplateResult {
+function signInForm({ signIn, message, loginReason }: AccountWindow, form: AuthForm): TemplateResult {
   const isError = message?.look === 'is-error'
   return html`
     ${loginReason ? reasonBanner(loginReason) : nothing}
@@ -72,7 +72,7 @@ function waysIn({ signIn, message, loginReason }: AccountWindow, form: AuthForm)
       <p class="dialog-message">${i18n.t(form.hint)}</p>
       <div class="field-stack">${form.fields.map(field => html`<div>${fieldOf(signIn, field)}</div>`)}</div>
       <button class="btn btn-primary btn-lg" id=${form.action.id} type="submit"
-        aria-busy=${signIn.isWaiting(form.action.step)}>${i18n.t(form.action.text)}</button>
+        aria-busy=${signIn.isRunning(form.action.step)}>${i18n.t(form.action.text)}</button>
       <div class="account-ways">
         ${form.ways.map(
           ({ id, text, mode }) => html`
@@ -107,12 +107,12 @@ function fieldOf(signIn: SignIn, field: AuthField): TemplateResult {
     case 'mail':
       return html`
         <input class="input" id="account-mail" data-member="mail" type="email" autocomplete="off" placeholder=${text} aria-label=${text}
-          .value=${live(signIn.registerDraft.mail)} @input=${typing(signIn, 'mail')}>
+          .value=${live(signIn.registerDraft.mail)} @input=${inputHandler(signIn, 'mail')}>
       `
     case 'code':
       return html`
         <input class="input" id=${field.id} data-member="code" inputmode="numeric" autocomplete="one-time-code" placeholder=${text}
-          aria-label=${text} .value=${live(signIn.registerDraft.code)} @input=${typing(signIn, 'code')}>
+          aria-label=${text} .value=${live(signIn.registerDraft.code)} @input=${inputHandler(signIn, 'code')}>
         ${resendButton(signIn, field.resend)}
       `
     case 'password':
@@ -125,7 +125,7 @@ function passwordField(signIn: SignIn, { id, member }: AuthField & { kind: 'pass
   const action = i18n.t(isShown ? 'account.hidePassword' : 'account.showPassword')
   return html`
     <input class="input" id=${id} data-member=${member} type=${isShown ? 'text' : 'password'} autocomplete="off" placeholder=${text}
-      aria-label=${text} .value=${live(signIn.registerDraft[member])} @input=${typing(signIn, member)}>
+      aria-label=${text} .value=${live(signIn.registerDraft[member])} @input=${inputHandler(signIn, member)}>
     <button class="btn btn-ghost btn-sm btn-icon" id="btn-${id}-toggle" type="button" title=${action}
       aria-label=${action} @click=${() => signIn.togglePasswordField(id)}>
       ${isShown ? icon('eye-off', '🙈') : icon('eye', '👁')}
@@ -135,11 +135,11 @@ function passwordField(signIn: SignIn, { id, member }: AuthField & { kind: 'pass
 
 function resendButton(signIn: SignIn, { id, text, step }: AuthButton): TemplateResult {
   return html`
-    <button class="btn btn-ghost btn-sm" id=${id} type="button" aria-busy=${signIn.isWaiting(step)}
+    <button class="btn btn-ghost btn-sm" id=${id} type="button" aria-busy=${signIn.isRunning(step)}
       @click=${() => signIn.run(step)}>${i18n.t(text)}</button>
   `
 }
 
-function typing(signIn: SignIn, member: keyof SignIn['registerDraft']) {
+function inputHandler(signIn: SignIn, member: keyof SignIn['registerDraft']) {
   return (event: Event) => signIn.edit(member, (event.target as HTMLInputElement).value)
 }

@@ -1,8 +1,8 @@
-/** The ways into an account, step by step. */
+/** Forms of the account window: each way to sign in, and each of its steps. */
 export type AuthMode =
   'login' | 'register' | 'register-code' | 'code-login' | 'code-login-code' | 'reset' | 'reset-code' | 'reset-password'
 
-/** What a button of a form asks the service for. */
+/** What a button of the forms does when the user clicks it. */
 export type AuthStep =
   | 'login'
   | 'sendRegisterCode'
@@ -13,7 +13,7 @@ export type AuthStep =
   | 'verifyPasswordReset'
   | 'completePasswordReset'
 
-/** What the user types, shared by all forms. */
+/** Text that the user has entered. All forms share it. */
 export interface AuthDraft {
   readonly mail: string
   readonly password: string
@@ -23,8 +23,8 @@ export interface AuthDraft {
 }
 
 export interface AuthForm {
-  /** Tells from afar whether it takes the password, a code from the mailbox or a new key. */
-  readonly picture: 'pass' | 'letter' | 'key'
+  /** Illustration of the form: a password (`pass`), an emailed code (`letter`) or a new password (`key`). */
+  readonly illustration: 'pass' | 'letter' | 'key'
   readonly hint: string
   readonly fields: readonly AuthField[]
   readonly action: AuthButton
@@ -64,28 +64,28 @@ const passwordToChoose: readonly AuthField[] = [
   { kind: 'password', id: 'account-register-confirm', member: 'confirm', text: 'account.confirmPassword' },
 ]
 
-/** A code can be sent once more, by the button of this id. */
+/** Makes a field for an emailed code. The button with `resendId` sends another code. */
 function codeField(id: string, text: string, resendId: string, step: AuthStep): AuthField {
   return { kind: 'code', id, text, resend: { id: resendId, text: 'account.resend', step } }
 }
 
 export const authForms: Readonly<Record<AuthMode, AuthForm>> = {
   login: {
-    picture: 'pass',
+    illustration: 'pass',
     hint: 'account.hintLogin',
     fields: [mail, { kind: 'password', id: 'account-password', member: 'password', text: 'account.password' }],
     action: { id: 'btn-account-login', text: 'account.login', step: 'login' },
     ways: [toRegister, toCodeLogin, toReset],
   },
   register: {
-    picture: 'pass',
+    illustration: 'pass',
     hint: 'account.hintRegister',
     fields: [mail, ...passwordToChoose, { kind: 'note', text: 'account.noteRegister' }],
     action: { id: 'btn-account-register-send', text: 'account.sendCode', step: 'sendRegisterCode' },
     ways: [toLogin, toReset],
   },
   'register-code': {
-    picture: 'letter',
+    illustration: 'letter',
     hint: 'account.hintRegisterCode',
     fields: [
       mail,
@@ -96,28 +96,28 @@ export const authForms: Readonly<Record<AuthMode, AuthForm>> = {
     ways: [toLogin, toCodeLogin, toReset],
   },
   'code-login': {
-    picture: 'pass',
+    illustration: 'pass',
     hint: 'account.hintCodeLogin',
     fields: [mail, { kind: 'note', text: 'account.noteCodeLogin' }],
     action: { id: 'btn-account-code-send', text: 'account.sendCode', step: 'sendLoginCode' },
     ways: [toLogin, toRegister, toReset],
   },
   'code-login-code': {
-    picture: 'letter',
+    illustration: 'letter',
     hint: 'account.hintCodeLoginCode',
     fields: [mail, codeField('account-code', 'account.mailCode', 'btn-account-code-resend', 'sendLoginCode')],
     action: { id: 'btn-account-code-verify', text: 'account.login', step: 'verifyLoginCode' },
     ways: [toLogin, toRegister, toReset],
   },
   reset: {
-    picture: 'key',
+    illustration: 'key',
     hint: 'account.hintReset',
     fields: [mail, { kind: 'note', text: 'account.noteReset' }],
     action: { id: 'btn-account-reset-send', text: 'account.sendCode', step: 'sendPasswordResetCode' },
     ways: [toLogin, toRegister],
   },
   'reset-code': {
-    picture: 'letter',
+    illustration: 'letter',
     hint: 'account.hintReset',
     fields: [
       mail,
@@ -127,7 +127,7 @@ export const authForms: Readonly<Record<AuthMode, AuthForm>> = {
     ways: [toLogin],
   },
   'reset-password': {
-    picture: 'key',
+    illustration: 'key',
     hint: 'account.hintReset',
     fields: [{ kind: 'password', id: 'account-reset-password', member: 'newPassword', text: 'account.newPassword' }],
     action: { id: 'btn-account-reset-complete', text: 'account.resetPassword', step: 'completePasswordReset' },

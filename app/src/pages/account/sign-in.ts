@@ -6,12 +6,12 @@ import { reasonOf } from '../../services/user-language.ts'
 import { showSuccess } from '../../utils/toast.ts'
 import type { AuthDraft, AuthMode, AuthStep } from './auth-forms.ts'
 
-/** Whoever shows the forms. */
+/** The window that shows the forms. */
 export interface SignInOwner {
   redraw(): void
-  /** Another form stands there now. */
+  /** Called after another form was shown. */
   focusFirstEmptyField(): void
-  /** Says beside the field what is wrong with it. */
+  /** Shows an error message beside a field. */
   refuse(member: keyof AuthDraft, reason: string): void
   setProfile(profile: AccountProfile): void
   showInlineError(message: string): void
@@ -26,46 +26,48 @@ const stepsThatSpendCode: readonly AuthStep[] = [
   'completePasswordReset',
 ]
 const noTokens = { verifyToken: '', verifiedToken: '', resetVerifyToken: '', resetToken: '' }
-/** Where a code is asked for, for the forms that take one. */
+/** For each form that takes a code: the form that sends it. */
 const formBeforeCode: Partial<Record<AuthMode, AuthMode>> = {
   'register-code': 'register',
   'code-login-code': 'code-login',
   'reset-code': 'reset',
 }
 
-/**
- * The four ways into an account: by password, by a code from the mailbox, by making an account, by a new password.
- * What the service hands out between two steps stays in here; it is neither shown nor stored.
- */
+/** Signs the user in, creates accounts and resets passwords. The service's tokens are neither shown nor stored. */
 export class SignIn {
   authMode: AuthMode = 'login'
   registerDraft: AuthDraft = emptyDraft
-  /** Password fields that the user wants to read. */
+  /** Ids of the password fields whose text is visible. */
   shownPasswords: readonly string[] = []
   #tokens = noTokens
-  #waiting: readonly AuthStep[] = []
+  #runningSteps: readonly AuthStep[] = []
   readonly #owner: SignInOwner
 
   constructor(owner: SignInOwner) {
     this.#owner = owner
   }
 
-  isWaiting(step: AuthStep): boolean {
-    return this.#waiting.includes(step)
+  /** True while a code is being sent or wasn't used yet. */
+  get isCodeOpen(): boolean {
+    return this.#runningSteps.length > 0 || Object.values(this.#tokens).some(token => token !== '')
   }
 
-  /** Does what a button says. A second click asks again: the first request may be lost. Only a code works once. */
+  isRunning(step: AuthStep): boolean {
+    return this.#runningSteps.includes(step)
+  }
+
+  /** Runs a button's step. A second click sends the request again, unless the step uses up a code. */
   async run(step: AuthStep): Promise<void> {
-    if (stepsThatSpendCode.includes(step) && this.isWaiting(step)) return
+    if (stepsThatSpendCode.includes(step) && this.isRunning(step)) return
     this.#owner.clearAuthMessages()
-    this.#waiting = [...this.#waiting, step]
+    this.#runningSteps = [...this.#runningSteps, step]
     this.#owner.redraw()
     await this[step]()
-    this.#waiting = this.#waiting.toSpliced(this.#waiting.indexOf(step), 1)
+    this.#runningSteps = this.#runningSteps.toSpliced(this.#runningSteps.indexOf(step), 1)
     this.#owner.redraw()
   }
 
-  /** A code proves only the address that it went to. */
+  /** Changes a field. If the email address changes, the user has to request a new code. */
   edit(member: keyof AuthDraft, text: string): void {
     this.registerDraft = { ...this.registerDraft, [member]: text }
     const before = formBeforeCode[this.authMode]
@@ -81,14 +83,14 @@ export class SignIn {
     this.#owner.redraw()
   }
 
-  /** Mail and passwords come along; a code that was sent does not. */
+  /** Shows another form. Keeps the email address and the passwords, but no code that was sent. */
   switchAuthMode(mode: AuthMode): void {
     this.#tokens = noTokens
     this.#owner.clearAuthMessages()
     this.#show(mode)
   }
 
-  /** Back to an empty form. */
+  /** Clears all fields and shows the login form. */
   clearAuthFlowState(): void {
     this.registerDraft = emptyDraft
     this.switchAuthMode('login')
@@ -97,14 +99,14 @@ export class SignIn {
   async login(): Promise<void> {
     if (!this.#hasMail()) return
     const answer = await apiService.accountLogin({ mail: this.#mail, password: this.registerDraft.password })
-    if (this.#accepts(answer, i18n.t('account.loginFailed')))
+    if (this.#isSuccess(answer, i18n.t('account.loginFailed')))
       this.#completeAuth(answer.profile, i18n.t('account.loginDone'))
   }
 
   async sendLoginCode(): Promise<void> {
     if (!this.#hasMail()) return
     const answer = await this.#sendCode(address => apiService.accountEmailLoginInit(address))
-    if (!answer || !this.#accepts(answer, i18n.t('account.codeNotSent'))) return
+    if (!answer || !this.#isSuccess(answer, i18n.t('account.codeNotSent'))) return
     this.#tokens = { ...noTokens, verifyToken: answer.verify_token }
     this.#show('code-login-code')
     showSuccess(i18n.t('account.loginCodeSent'))
@@ -114,40 +116,43 @@ export class SignIn {
     const { verifyToken } = this.#tokens
     if (!this.#hasCode(verifyToken)) return
     const answer = await apiService.accountEmailLoginVerify({ verify_token: verifyToken, code: this.#code })
-    if (this.#accepts(answer, i18n.t('account.wrongCode')))
+    if (this.#isSuccess(answer, i18n.t('account.wrongCode')))
       this.#completeAuth(answer.profile, i18n.t('account.loginDone'))
   }
 
   async sendRegisterCode(): Promise<void> {
     if (!this.#hasMail() || !this.#hasNewPassword()) return
     const answer = await this.#sendCode(address => apiService.accountFastLoginInit(address))
-    if (!answer || !this.#accepts(answer, i18n.t('account.codeNotSent'))) return
+    if (!answer || !this.#isSuccess(answer, i18n.t('account.codeNotSent'))) return
     this.#tokens = { ...noTokens, verifyToken: answer.verify_token }
     this.#show('register-code')
     showSuccess(i18n.t('account.registerCodeSent'))
   }
 
-  /** The passwords can still be edited here, so they are compared once more. */
+  /** Creates the account. Compares the passwords again, since the user can still edit them. */
   async verifyRegisterCode(): Promise<void> {
     if (!this.#hasNewPassword()) return
-    const verified_token = this.#tokens.verifiedToken || (await this.#proveAddress())
+    const verified_token = this.#tokens.verifiedToken || (await this.#verifyAddress())
     if (!verified_token) return
     const made = await apiService.accountRegisterComplete({ verified_token, password: this.registerDraft.password })
-    if (this.#accepts(made, i18n.t('account.registerFailed')))
+    if (this.#isSuccess(made, i18n.t('account.registerFailed')))
       this.#completeAuth(made.profile, i18n.t('account.registered'))
   }
 
-  /** Empty when there is no account to be made. A code works once, so its proof is kept for a second attempt. */
-  async #proveAddress(): Promise<string> {
+  /**
+   * Verifies the email address and returns the token for a new account. Empty after a failure, or when the address
+   * already has an account. The token is kept, since a code works only once.
+   */
+  async #verifyAddress(): Promise<string> {
     const { verifyToken: verify_token } = this.#tokens
     if (!this.#hasCode(verify_token)) return ''
     const answer = await apiService.accountFastLoginVerify({ verify_token, code: this.#code })
-    if (!this.#accepts(answer, i18n.t('account.wrongCode'))) return ''
+    if (!this.#isSuccess(answer, i18n.t('account.wrongCode'))) return ''
     if (answer.token !== undefined) {
       this.#completeAuth(answer.profile, i18n.t('account.knownMail'))
       return ''
     }
-    // Another address stands there now
+    // The user has changed the email address meanwhile
     if (verify_token !== this.#tokens.verifyToken) return ''
     if (!answer.verified_token) this.#owner.showInlineError(i18n.t('account.noProof'))
     this.#tokens = { ...this.#tokens, verifiedToken: answer.verified_token }
@@ -157,7 +162,7 @@ export class SignIn {
   async sendPasswordResetCode(): Promise<void> {
     if (!this.#hasMail()) return
     const answer = await this.#sendCode(address => apiService.accountPasswordResetInit(address))
-    if (!answer || !this.#accepts(answer, i18n.t('account.notSent'))) return
+    if (!answer || !this.#isSuccess(answer, i18n.t('account.notSent'))) return
     this.#tokens = { ...noTokens, resetVerifyToken: answer.verify_token }
     this.#show('reset-code')
     showSuccess(i18n.t('account.resetCodeSent'))
@@ -167,7 +172,7 @@ export class SignIn {
     const { resetVerifyToken: verify_token } = this.#tokens
     if (!this.#hasCode(verify_token)) return
     const answer = await apiService.accountPasswordResetVerify({ verify_token, code: this.#code })
-    if (!this.#accepts(answer, i18n.t('account.wrongCode')) || verify_token !== this.#tokens.resetVerifyToken) return
+    if (!this.#isSuccess(answer, i18n.t('account.wrongCode')) || verify_token !== this.#tokens.resetVerifyToken) return
     this.#tokens = { ...this.#tokens, resetToken: answer.reset_token }
     this.#show('reset-password')
   }
@@ -178,14 +183,14 @@ export class SignIn {
       reset_token: this.#tokens.resetToken,
       password: newPassword,
     })
-    if (!this.#accepts(answer, i18n.t('account.resetFailed'))) return
+    if (!this.#isSuccess(answer, i18n.t('account.resetFailed'))) return
     showSuccess(i18n.t('account.passwordReplaced'))
-    // The old password is of no use any more
+    // Forget the old password, which doesn't work any more
     this.registerDraft = { ...emptyDraft, mail }
     this.switchAuthMode('login')
   }
 
-  /** Null when another address stands there by the time the code is on its way. */
+  /** Sends a code. Null when the user has changed the email address meanwhile. */
   async #sendCode(send: (address: Mail) => Promise<CodeSent>): Promise<CodeSent | null> {
     const mail = this.#mail
     const answer = await send({ mail })
@@ -220,8 +225,8 @@ export class SignIn {
     return false
   }
 
-  /** Says why a step did not work. All that was typed stays as it is. */
-  #accepts<Given extends Answer>(answer: Given, fallback: string): answer is Exclude<Given, Refused> {
+  /** True for a successful answer. Otherwise shows why the step has failed. */
+  #isSuccess<Given extends Answer>(answer: Given, fallback: string): answer is Exclude<Given, Refused> {
     if (!answer.success) this.#owner.showInlineError(reasonOf(answer) || fallback)
     return answer.success
   }

@@ -1,17 +1,17 @@
 import { accountPage } from './account-page.ts'
 
-/** Null while nobody is signed in, empty for an account without a name. */
+/** Returns the signed-in user's name. Null when no user is signed in, empty when the account has no name. */
 export function accountName(): string | null {
   const { profile } = accountPage
   return profile && (profile.user?.username || profile.user?.mail || '')
 }
 
-/** Proved when the account was made. Empty while nobody is signed in. */
+/** Returns the signed-in user's email address, which was verified at registration. Empty when no user is signed in. */
 export function accountMail(): string {
   return accountPage.profile?.user?.mail ?? ''
 }
 
-/** Creators and administrators publish presets, and say for others how a camera is meant. */
+/** True for creators and administrators. They can publish presets and add instructions to cameras. */
 export function isCreator(): boolean {
   const { user, creator } = accountPage.profile ?? {}
   return [

@@ -3,8 +3,8 @@ import {
   browserAddress,
   browserButton,
   browserContent,
+  historyButtons,
   missingAddress,
-  stepButtons,
 } from '../../components/browser/browser.ts'
 import { showSite } from '../../components/browser/show-site.ts'
 import { showChoices } from '../../components/choice-dialog.ts'
@@ -14,7 +14,7 @@ import { i18n } from '../../services/i18n.ts'
 import { websiteAuthService } from '../../services/website-auth.ts'
 import type { LazyWebview } from '../../utils/lazy-webview.ts'
 
-/** The marketplace's drawing site, with the user signed in. */
+/** Shows the marketplace's drawing site, where the user is signed in automatically. */
 export class ArtworkPage {
   readonly homeUrl = `${addresses.shopWebOrigin}/ai/`
   webview: LazyWebview | null = null
@@ -26,7 +26,7 @@ export class ArtworkPage {
     this.webview = showSite({
       page: 'artwork',
       address: this.homeUrl,
-      placeId: 'artwork-webview',
+      placeholderId: 'artwork-webview',
       partition: 'persist:artwork',
       view: webview => this.#view(webview),
     })
@@ -48,7 +48,7 @@ export class ArtworkPage {
     this.showConfirmDialog(i18n.t('artwork.refresh'), this.#warning('artwork.refreshQuestion'), () => this.refresh())
   }
 
-  /** A ticket is good for one visit. */
+  /** Reloads the site. An address with a sign-in ticket works only once, so the home page is opened instead. */
   refresh(): void {
     if (websiteAuthService.holdsTicket(this.webview?.state.address ?? '')) void this.goHome()
     else this.webview?.reload()
@@ -72,7 +72,7 @@ export class ArtworkPage {
     if (agreed) onConfirm()
   }
 
-  /** As anybody may see it. */
+  /** The site's address as shown to the user, without sign-in tickets. */
   get #address(): string {
     const { address = '' } = this.webview?.state ?? {}
     return address && !websiteAuthService.holdsTicket(address) ? address : this.homeUrl
@@ -90,7 +90,7 @@ export class ArtworkPage {
           <span><strong>${i18n.t('artwork.noticeTitle')}</strong>${i18n.t('artwork.notice', { site })}</span>
         </p>
         <div class="browser-bar">
-          ${stepButtons(webview)}
+          ${historyButtons(webview)}
           ${browserButton({ icon: 'refresh-cw', emoji: '↻', title: i18n.t('browser.refresh'), onClick: () => this.confirmRefresh() })}
           ${browserButton({ icon: 'house', emoji: '🏠', title: i18n.t('browser.home'), onClick: () => this.confirmGoHome() })}
           ${browserAddress('artwork-url', this.#address)}
@@ -101,7 +101,7 @@ export class ArtworkPage {
   }
 }
 
-/** As people know it: `market.example/ai`. */
+/** Short name of the site, such as `market.example/ai`. */
 const site = `${new URL(addresses.shopWebOrigin).host}/ai`
 
 export const artworkPage = new ArtworkPage()

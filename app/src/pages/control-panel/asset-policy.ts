@@ -1,7 +1,7 @@
 import { RUNTIME_DECRYPTION } from '../../../../shared/protected-assets.ts'
 import { isRecord, type UnknownRecord } from '../../../../shared/records.ts'
 
-/** Whether the file of a resource may travel in a share, or only what refers to it. */
+/** Whether a share contains the resource's file, or only refers to it. */
 export const CP_ASSET_SHARE_POLICY = { INCLUDE_PAYLOAD: 'include_payload', REFERENCE_ONLY: 'reference_only' } as const
 export const CP_RESOURCE_EXPORT_MODE = CP_ASSET_SHARE_POLICY
 
@@ -14,32 +14,29 @@ export interface AssetShareDescriptor {
   readonly assetExportable: boolean
 }
 
-const protectedMarks = ['protected', 'isProtected', 'assetProtected', 'encrypted', 'isProtectedRuntimeSource']
+const protectedFlags = ['protected', 'isProtected', 'assetProtected', 'encrypted', 'isProtectedRuntimeSource']
 const protectedModes = ['protected', 'encrypted', 'vfs', 'virtual', 'official']
 const referenceModes = ['parameters', 'reference', 'references-only', 'reference_only']
 
-/**
- * Protected assets are shared like others; the backend packs them in their encrypted form. So protection is only told,
- * and never keeps a resource out.
- */
+/** Decides how assets are shared. Protected assets are shared as well: the backend packs them in encrypted form. */
 export const CPAssetPolicy = {
   isProtected(resource: unknown): boolean {
     if (!isRecord(resource)) return false
-    const protection = layersOf(resource, 'protection')
-    const payload = layersOf(resource, 'payload')
+    const protection = descriptorOf(resource, 'protection')
+    const payload = descriptorOf(resource, 'payload')
     return (
       Boolean(payload.encrypted) ||
       protection.mode === 'encrypted_payload' ||
       protection.runtime === 'vfs' ||
       protection.decryptPolicy === RUNTIME_DECRYPTION ||
-      protectedMarks.some(mark => Boolean(lookUp(resource, mark))) ||
+      protectedFlags.some(flag => Boolean(findMember(resource, flag))) ||
       protectedModes.includes(storageMode(resource))
     )
   },
 
   exportMode(resource: unknown): ExportMode {
     if (!isRecord(resource)) return CP_ASSET_SHARE_POLICY.INCLUDE_PAYLOAD
-    const mode = String(lookUp(resource, 'exportMode') || lookUp(resource, 'export') || '').toLowerCase()
+    const mode = String(findMember(resource, 'exportMode') || findMember(resource, 'export') || '').toLowerCase()
     return referenceModes.includes(mode) ? CP_ASSET_SHARE_POLICY.REFERENCE_ONLY : CP_ASSET_SHARE_POLICY.INCLUDE_PAYLOAD
   },
 
@@ -52,7 +49,7 @@ export const CPAssetPolicy = {
   },
 
   canBundleAsset(resource: unknown, asset?: unknown): boolean {
-    return Boolean(resource && asset) && mayCarryFile(resource)
+    return Boolean(resource && asset) && includesFile(resource)
   },
 
   manifest(resource: unknown): AssetShareDescriptor {
@@ -61,31 +58,34 @@ export const CPAssetPolicy = {
       protectedAsset,
       exportMode: CPAssetPolicy.exportMode(resource),
       payloadForm: protectedAsset ? 'encrypted' : 'plain',
-      assetExportable: mayCarryFile(resource),
+      assetExportable: includesFile(resource),
     }
   },
 }
 
-function mayCarryFile(resource: unknown): boolean {
+function includesFile(resource: unknown): boolean {
   return CPAssetPolicy.exportMode(resource) !== CP_ASSET_SHARE_POLICY.REFERENCE_ONLY
 }
 
-/** A member stands on the resource itself or in one of its descriptors; even an empty one ends the search. */
-function lookUp(resource: UnknownRecord, member: string): unknown {
+/**
+ * Returns a member of the resource or of one of its descriptors. The first value that isn't null or undefined counts,
+ * even an empty one.
+ */
+function findMember(resource: UnknownRecord, member: string): unknown {
   const raw = isRecord(resource.raw) ? resource.raw : {}
   const descriptors = ['assetRegistry', 'payload', 'protection', 'sharePolicy'].map(name => resource[name] || raw[name])
   return [resource, raw, ...descriptors]
-    .map(place => (isRecord(place) ? place[member] : undefined))
+    .map(source => (isRecord(source) ? source[member] : undefined))
     .find(value => value !== undefined && value !== null)
 }
 
 function storageMode(resource: UnknownRecord): string {
   const raw = isRecord(resource.raw) ? resource.raw : {}
-  const modes = ['storageMode', 'assetMode', 'sourceType', 'source_type'].map(member => lookUp(resource, member))
+  const modes = ['storageMode', 'assetMode', 'sourceType', 'source_type'].map(member => findMember(resource, member))
   return String([...modes, raw.mode].find(Boolean) ?? '').toLowerCase()
 }
 
-function layersOf(resource: UnknownRecord, descriptor: string): UnknownRecord {
+function descriptorOf(resource: UnknownRecord, descriptor: string): UnknownRecord {
   const raw = isRecord(resource.raw) ? resource.raw : {}
   const registry = isRecord(resource.assetRegistry) ? resource.assetRegistry : {}
   const found = [registry[descriptor], resource[descriptor], raw[descriptor]].find(Boolean)

@@ -23,7 +23,7 @@ import type { CPTabBase } from './tab-base.ts'
 import { panelTabs } from './tabs.ts'
 import './control-panel.css'
 
-/** The full-screen panel that drives the running VTube Studio, as its tabs and other features see it. */
+/** The full-screen panel that controls VTube Studio, as its tabs and other features use it. */
 export class ControlPanelPage implements Panel {
   readonly #parts = new PanelParts()
   _initialized = false
@@ -44,13 +44,13 @@ export class ControlPanelPage implements Panel {
     return this.#parts.state.currentTab
   }
 
-  /** Chooses where the panel opens next. One that is open already shows the tab at once. */
+  /** Sets the tab to open with. If the panel is open already, switches to it. */
   set currentTab(id: TabId) {
     if (this.isActive()) this._switchTab(id)
     else this.#parts.state.currentTab = id
   }
 
-  /** Makes the tabs, also for features that use them while the panel is closed. */
+  /** Creates the tabs. Features that use them while the panel is closed call this, too. */
   async init({ skipRefresh = false }: { readonly skipRefresh?: boolean } = {}): Promise<void> {
     if (!this._initialized) {
       this._initialized = true
@@ -73,7 +73,9 @@ export class ControlPanelPage implements Panel {
     return this.#parts.state.isActive
   }
 
-  // Tabs
+  get isVtsLost(): boolean {
+    return this.#parts.recovery.isRunning
+  }
 
   registerTab(id: TabId, labelKey: string, icon: string, tab: CPTabBase): void {
     this.#parts.registry.registerTab(id, labelKey, icon, tab)
@@ -95,8 +97,6 @@ export class ControlPanelPage implements Panel {
     this.#parts.screen.drawTab()
   }
 
-  // The model on stage
-
   refresh(reason?: string): Promise<AnyAnswer> {
     return this.#parts.context.refresh(reason)
   }
@@ -108,8 +108,6 @@ export class ControlPanelPage implements Panel {
   waitForModelContext(expectedModelId?: string, options?: ModelWaitOptions): Promise<AnyAnswer> {
     return this.#parts.context.waitForModelContext(expectedModelId, options)
   }
-
-  // Changes that wait for a reload of the model
 
   getModelConfigReloadState(): ModelConfigReloadStatus {
     return this.#parts.reload.status
@@ -134,8 +132,6 @@ export class ControlPanelPage implements Panel {
     this.#parts.reload.emit(status)
   }
 
-  // The user's hands
-
   lockInteractions(lock?: InteractionLock): string {
     return this.#parts.lock.lockInteractions(lock)
   }
@@ -148,8 +144,6 @@ export class ControlPanelPage implements Panel {
     return this.#parts.lock.isInteractionLocked()
   }
 
-  // The whole panel in a file
-
   exportControlPanelShare(): Promise<void> {
     return exportPanel(this)
   }
@@ -157,8 +151,6 @@ export class ControlPanelPage implements Panel {
   importControlPanelShare(options?: BundleImport): Promise<void> {
     return importPanel(this, options)
   }
-
-  // The user's taste
 
   get settings(): PanelSettings {
     return this.#parts.view.settings

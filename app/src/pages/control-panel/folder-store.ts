@@ -1,12 +1,12 @@
 import { comparable, isRecord, type UnknownRecord } from '../../../../shared/records.ts'
 import { cpStateStore } from '../../services/cp-state-store.ts'
-import { moved } from './order.ts'
+import { withMoved } from './order.ts'
 
 export interface Folder extends UnknownRecord {
   readonly id: string
   name: string
   order: number
-  /** The folder's card runs all members. Absent counts as on. */
+  /** Whether a click on the folder runs all its cards. Missing counts as true. */
   triggerEnabled?: boolean
 }
 
@@ -14,19 +14,19 @@ export type NewFolder = Pick<Folder, 'id' | 'name'> & Partial<Folder>
 
 export interface FolderBucket extends UnknownRecord {
   folders: Folder[]
-  /** Card ids by folder. Cards may be gone since. */
+  /** Card ids by folder id. Some of the cards may no longer exist. */
   memberships: Record<string, string[]>
 }
 
 export interface FolderStoreOptions {
-  /** Folders of their own for each model. */
+  /** Whether each model has its own folders. */
   readonly modelScoped?: boolean
   readonly defaultTriggerEnabled?: boolean
 }
 
-type NameFault = 'empty' | 'duplicate'
+type NameProblem = 'empty' | 'duplicate'
 
-/** The folders of one tab. They refer to cards, so that a card can be in several and never leaves the tab. */
+/** Stores the folders of one tab. Folders only refer to cards, so a card can be in several folders. */
 export class CPFolderStore {
   readonly storageKey: string
   readonly stateKey: string
@@ -40,7 +40,7 @@ export class CPFolderStore {
     this.options = { modelScoped, defaultTriggerEnabled }
     this.state = cpStateStore.getFolderState(key)
     if (modelScoped) this.state.models = isRecord(this.state.models) ? this.state.models : {}
-    else completed(this.state)
+    else withDefaults(this.state)
   }
 
   getFolders(modelKey = '__global__'): Folder[] {
@@ -58,13 +58,13 @@ export class CPFolderStore {
   createFolder(
     modelKey: string,
     name: string,
-  ): { readonly success: true; readonly folder: Folder } | { readonly success: false; readonly reason: NameFault } {
-    const reason = nameFault(this._bucket(modelKey).folders, name)
+  ): { readonly success: true; readonly folder: Folder } | { readonly success: false; readonly reason: NameProblem } {
+    const reason = nameProblem(this._bucket(modelKey).folders, name)
     if (reason) return { success: false, reason }
     return { success: true, folder: this.addFolder(modelKey, { id: newFolderId(), name: name.trim() }) }
   }
 
-  /** With the id under which others know it. */
+  /** Adds a folder that already has an id, such as an imported one. */
   addFolder(modelKey: string, given: NewFolder): Folder {
     const { folders, memberships } = this._bucket(modelKey)
     const folder = { order: folders.length, triggerEnabled: this.options.defaultTriggerEnabled, ...given }
@@ -78,11 +78,11 @@ export class CPFolderStore {
     modelKey: string,
     folderId: string,
     name: string,
-  ): { readonly success: boolean; readonly reason?: NameFault | 'not_found' } {
+  ): { readonly success: boolean; readonly reason?: NameProblem | 'not_found' } {
     const folder = this.getFolder(modelKey, folderId)
     if (!folder) return { success: false, reason: 'not_found' }
     const others = this._bucket(modelKey).folders.filter(other => other !== folder)
-    const reason = nameFault(others, name)
+    const reason = nameProblem(others, name)
     if (reason) return { success: false, reason }
     folder.name = name.trim()
     this._save()
@@ -126,24 +126,24 @@ export class CPFolderStore {
     this._save()
   }
 
-  /** The moved folder takes the place that the target had. */
+  /** Moves a folder to the position of another one. False if nothing changes. */
   moveFolder(modelKey: string, folderId: string, targetId: string): boolean {
     const bucket = this._bucket(modelKey)
     const ids = bucket.folders.map(folder => folder.id)
-    const order = moved(ids, folderId, targetId)
+    const order = withMoved(ids, folderId, targetId)
     if (!order) return false
     bucket.folders = renumbered(order.map(id => bucket.folders[ids.indexOf(id)] as Folder))
     this._save()
     return true
   }
 
-  /** The live bucket. Whoever changes many things in it saves once at the end. */
+  /** Returns the stored folders themselves, not a copy. Call `_save` after changing them. */
   _bucket(modelKey = '__global__'): FolderBucket {
     if (!this.options.modelScoped) return this.state as FolderBucket
     const models = this.state.models as UnknownRecord
     const bucket = Object.hasOwn(models, modelKey) && isRecord(models[modelKey]) ? models[modelKey] : {}
     models[modelKey] = bucket
-    return completed(bucket)
+    return withDefaults(bucket)
   }
 
   _save(): void {
@@ -151,13 +151,13 @@ export class CPFolderStore {
   }
 }
 
-function completed(bucket: UnknownRecord): FolderBucket {
+function withDefaults(bucket: UnknownRecord): FolderBucket {
   if (!Array.isArray(bucket.folders)) bucket.folders = []
   if (!isRecord(bucket.memberships)) bucket.memberships = {}
   return bucket as FolderBucket
 }
 
-function nameFault(folders: readonly Folder[], name: string): NameFault | null {
+function nameProblem(folders: readonly Folder[], name: string): NameProblem | null {
   const wanted = comparable(name)
   if (!wanted) return 'empty'
   return folders.some(folder => comparable(folder.name) === wanted) ? 'duplicate' : null

@@ -29,7 +29,7 @@ import { CPResourceCatalog, CPUserData, cpUserData } from './user-data.ts'
 import './share/page-names.ts'
 import './workflow/page-names.ts'
 
-/** Names under which journeys, the browser console and outsiders reach the panel. Inner code imports what it needs. */
+/** Publishes objects for e2e tests, the browser console and scripts of the page. Other code imports them. */
 Object.assign(globalThis, {
   BODY_TYPE_PRESETS,
   CAMERA_DEFAULT_TIME,

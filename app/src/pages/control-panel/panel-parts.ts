@@ -1,9 +1,9 @@
 import { InteractionGate } from './frame/interaction-lock.ts'
 import { PanelNavigation } from './frame/navigation.ts'
-import { PanelAway } from './frame/panel-away.ts'
 import { PanelFrame, type PanelScreen } from './frame/panel-frame.ts'
 import { PanelShell } from './frame/panel-shell.ts'
 import { ViewSettings } from './frame/view-settings.ts'
+import { VtsProblemMonitor } from './frame/vts-problem-monitor.ts'
 import { ApplyGuard } from './live/apply-guard.ts'
 import { ConfigReload } from './live/config-reload.ts'
 import { LiveContext } from './live/live-context.ts'
@@ -13,7 +13,10 @@ import { VtsRecovery } from './live/vts-recovery.ts'
 import { newPanelState } from './panel-state.ts'
 import { TabRegistry } from './tab-registry.ts'
 
-/** The parts of the panel over their one state. Each works with some of the others, which are there when it is used. */
+/**
+ * Creates the parts of the panel, which share one state. A part may use the others only after its constructor has
+ * ended.
+ */
 export class PanelParts {
   readonly root = createRoot()
   readonly state = newPanelState()
@@ -29,10 +32,10 @@ export class PanelParts {
   readonly monitor = new ModelMonitor(this)
   readonly entry = new PanelEntry(this)
   readonly shell = new PanelShell(this)
-  readonly away = new PanelAway(this)
+  readonly vtsProblem = new VtsProblemMonitor(this)
 }
 
-/** Empty until the panel is used first, so that the window starts without its weight. */
+/** Creates the panel's root element. It stays empty until the panel is first opened, which makes the start faster. */
 function createRoot(): HTMLElement {
   const root = document.createElement('div')
   root.id = 'control-panel-fullscreen'

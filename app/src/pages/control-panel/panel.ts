@@ -19,14 +19,16 @@ export interface HotkeyRecord extends UnknownRecord {
   readonly name: string
   readonly type: string
   readonly file: string
-  /** Whether its expression shows. The expressions tab keeps it up to date. */
+  /** Whether the hotkey's expression is on. The expressions tab keeps this up to date. */
   active: boolean
-  /** The keys that VTube Studio listens for, or those that it will get with the next reload. */
+  /** Whether the expression stays on until the hotkey is pressed again. Missing if the backend doesn't know. */
+  readonly staysOn?: boolean
+  /** Keys of the hotkey in VTube Studio, including changes that the next reload applies. */
   triggers: KeyTriggers
 }
 
 export interface PanelSettings {
-  /** Seconds between two looks at the expressions' state. */
+  /** Seconds between two requests for the state of expressions. */
   pollInterval: number
   cardSize: CardSize
   cardActionsMode: 'always' | 'hover'
@@ -60,9 +62,9 @@ export interface ModelWaitOptions {
 }
 
 export interface BundleImport {
-  /** Opened in place of one that the user chooses. */
+  /** Path of the bundle. Missing: ask the user. */
   readonly bundlePath?: string
-  /** Only tells that a bundle belongs elsewhere, without offering to bring it there. */
+  /** If the bundle belongs to another tab, only shows a message, without offering to import it there. */
   readonly skipMismatchRedirect?: boolean
 }
 
@@ -70,29 +72,31 @@ export interface InteractionLock {
   readonly reason?: string
   readonly message?: string
   readonly detail?: string
-  /** Blocks without a word. */
+  /** Shows no warning for blocked clicks. */
   readonly silent?: boolean
-  /** Milliseconds until the lock lapses by itself; none means never. */
+  /** Milliseconds until the lock expires. Missing for never. */
   readonly durationMs?: number
 }
 
-/** What the control panel offers to its tabs and to the features that drive it from outside. */
+/** The control panel, as its tabs and other features use it. */
 export interface Panel {
-  /** The present model of VTube Studio and its hotkeys, as last read. */
+  /** Model and hotkeys, as last read from VTube Studio. */
   readonly modelInfo: LiveModel | null
   readonly hotkeys: readonly HotkeyRecord[]
   readonly settings: PanelSettings
-  /** Null before the first look, empty while VTube Studio shows no model. `modelInfo` may be behind it. */
+  /** Null until VTube Studio was asked, empty while it shows no model. Changes before `modelInfo` does. */
   readonly _currentModelId: string | null
-  /** To open the panel on a certain tab, set this before entering it. */
+  /** To open the panel on a certain tab, set this before calling `enterControlPanel`. */
   currentTab: TabId
   readonly _initialized: boolean
 
   init(options?: { readonly skipRefresh?: boolean }): Promise<void>
   isActive(): boolean
+  /** Whether VTube Studio was closed or doesn't answer, and the panel waits for it. */
+  readonly isVtsLost: boolean
   getTab<Id extends TabId>(id: Id): PanelTabs[Id] | undefined
   _switchTab(id: TabId): void
-  /** Draws the frame anew: top bar and navigation. */
+  /** Draws the top bar and navigation again. */
   _renderTabs(): void
   _renderActiveTab(): void
   enterControlPanel(): Promise<void>
@@ -111,21 +115,23 @@ export interface Panel {
   _buildModelConfigReloadPayload(): UnknownRecord
   _emitModelConfigReloadStatus(status: ModelConfigReloadStatus | null): void
 
-  /** Gives the token that ends the lock. */
+  /** Blocks clicks on cards. Returns the token for `clearInteractionLock`. */
   lockInteractions(lock?: InteractionLock): string
   clearInteractionLock(token?: string): void
   isInteractionLocked(): boolean
 
-  /** Everything that the user has set up, in one file. */
+  /** Exports all of the panel's contents and settings into one file. */
   exportControlPanelShare(): Promise<void>
   importControlPanelShare(options?: BundleImport): Promise<void>
 
-  /** Stores what was changed in `settings` itself. */
+  /** Stores `settings` after the caller has changed a member. */
   saveSettings(): void
   setCardSizeSettings(change: Partial<CardSize>): CardSize
   setCardActionsMode(mode: PanelSettings['cardActionsMode']): PanelSettings['cardActionsMode']
   _getCardSizePresets(): CardSizePresets
 }
 
-/** Each tab adds its own class here (`declare module`), so that others reach it with its real type. */
+/**
+ * Types of the tabs. Each tab declares its own class here (`declare module`), so that `getTab` returns the exact type.
+ */
 export interface PanelTabs extends Record<TabId, CPTabBase> {}

@@ -3,30 +3,30 @@ import type { ReloadStatus } from '../../../bridge/control-panel.ts'
 
 export type ApplyMode = ReloadStatus['applyMode']
 
-/** What of the tabs' changes VTube Studio has not loaded yet, and what it takes to make it. */
+/** Which changes of the tabs VTube Studio hasn't loaded yet, and whether they need a reload or a restart. */
 export interface ModelConfigReloadStatus extends Omit<ReloadStatus, 'success' | 'modelID'> {
-  /** False for what was known before a look that failed. */
+  /** False if the last check failed. The other members are from the check before. */
   readonly success: boolean
   readonly error?: string
   readonly modelID?: string
 }
 
 export interface ModelConfigApplyOptions {
-  /** Seconds that the backend gives VTube Studio for the reload. */
+  /** Timeout of the reload in seconds. */
   readonly reloadWait?: number
   readonly rerenderShell?: boolean
   readonly rerenderActiveTab?: boolean
   readonly notifyTabs?: boolean
   readonly reason?: string
-  /** A status that the caller has just read. */
+  /** Status that the caller has just read, so that it isn't read again. */
   readonly statusBefore?: ModelConfigReloadStatus
-  /** Laid over what the tabs have staged. */
+  /** Replaces members of the tabs' pending changes. */
   readonly payloadPatch?: UnknownRecord
 }
 
 export interface ModelConfigApplyResult {
   readonly success: boolean
-  /** The user has ended it. */
+  /** Whether the user cancelled. */
   readonly cancelled?: boolean
   readonly message?: string
   readonly error?: string
@@ -36,7 +36,7 @@ export interface ModelConfigApplyResult {
   readonly reloadDone: boolean
   readonly restartDone: boolean
   readonly applyMode: ApplyMode
-  /** Nothing was pending. */
+  /** True if there were no pending changes. */
   readonly skipped?: boolean
   readonly recoveredAfterBridgeError?: boolean
 }

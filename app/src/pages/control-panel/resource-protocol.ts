@@ -1,4 +1,4 @@
-import { isRecord, type UnknownRecord } from '../../../../shared/records.ts'
+import { filledText, firstPresent, isRecord, type UnknownRecord } from '../../../../shared/records.ts'
 import { type AssetShareDescriptor, CPAssetPolicy } from './asset-policy.ts'
 import type { CPResource, ResourceKind } from './resource.ts'
 
@@ -9,7 +9,7 @@ export interface ResourceDefaults {
   readonly workflowSource?: string
 }
 
-/** How a share's manifest lists one resource. */
+/** Entry of a resource in a share's manifest. */
 export interface ManifestResourceEntry {
   readonly moduleId: string
   readonly resourceId: string
@@ -21,36 +21,36 @@ export interface ManifestResourceEntry {
   readonly sharePolicy: AssetShareDescriptor
 }
 
-/** Makes the one shape that all features speak from what a tab lists. A resource that has it already stays as it is. */
+/** Converts the resources that tabs list to `CPResource`. Complete resources stay as they are. */
 export const CPResourceProtocol = {
   normalize(resource: unknown, defaults: ResourceDefaults = {}): CPResource | null {
     if (!isRecord(resource)) return null
     const raw = isRecord(resource.raw) ? resource.raw : {}
-    const id = textOf(firstPresent(resource.id, resource.resourceId, resource.targetId, raw.id, raw.fileName))
-    const type = filled(resource.type, resource.resourceType, resource.targetType, defaults.type) || 'resource'
+    const id = String(firstPresent(resource.id, resource.resourceId, resource.targetId, raw.id, raw.fileName) ?? '')
+    const type = filledText(resource.type, resource.resourceType, resource.targetType, defaults.type) || 'resource'
     const names = [resource.name, resource.displayName, resource.targetName, resource.resourceName]
-    const moduleId = filled(resource.moduleId, defaults.moduleId)
-    const moduleLabel = filled(resource.moduleLabel, defaults.moduleLabel) || moduleId
-    const layered = (member: string) => ({ ...copyOf(raw[member]), ...copyOf(resource[member]) })
+    const moduleId = filledText(resource.moduleId, defaults.moduleId)
+    const moduleLabel = filledText(resource.moduleLabel, defaults.moduleLabel) || moduleId
+    const layered = (member: string) => ({ ...cloneRecord(raw[member]), ...cloneRecord(resource[member]) })
     return {
       ...resource,
       moduleId,
       moduleLabel,
-      workflowModuleId: filled(resource.workflowModuleId) || moduleId,
-      workflowModuleLabel: filled(resource.workflowModuleLabel) || moduleLabel,
-      workflowSource: filled(resource.workflowSource, defaults.workflowSource) || 'tab',
+      workflowModuleId: filledText(resource.workflowModuleId) || moduleId,
+      workflowModuleLabel: filledText(resource.workflowModuleLabel) || moduleLabel,
+      workflowSource: filledText(resource.workflowSource, defaults.workflowSource) || 'tab',
       id,
       type,
-      name: filled(...names, raw.name, raw.fileName) || (id === '0' ? '' : id) || type,
+      name: filledText(...names, raw.name, raw.fileName) || (id === '0' ? '' : id) || type,
       resourceKind: CPResourceProtocol.inferKind({ ...resource, type }),
       raw,
       protection: layered('protection'),
       payload: layered('payload'),
       sharePolicy: layered('sharePolicy'),
       exportPolicy: layered('exportPolicy'),
-      assetRegistry: copyOf(resource.assetRegistry || raw.assetRegistry),
+      assetRegistry: cloneRecord(resource.assetRegistry || raw.assetRegistry),
       requireReload: Boolean(resource.requireReload || resource.requiresReload),
-      reloadReason: filled(resource.reloadReason),
+      reloadReason: filledText(resource.reloadReason),
       meta: isRecord(resource.meta) ? resource.meta : {},
     }
   },
@@ -58,7 +58,7 @@ export const CPResourceProtocol = {
   inferKind(resource: unknown): ResourceKind {
     const { resourceKind, type, source }: UnknownRecord = isRecord(resource) ? resource : {}
     if (isKind(resourceKind)) return resourceKind
-    if (textOf(type).endsWith('Folder')) return 'folder'
+    if (String(type ?? '').endsWith('Folder')) return 'folder'
     return source === 'workflow' || type === 'wait' || type === 'manual' ? 'special' : 'item'
   },
 
@@ -81,19 +81,7 @@ function isKind(value: unknown): value is ResourceKind {
   return value === 'item' || value === 'folder' || value === 'special'
 }
 
-function firstPresent(...values: readonly unknown[]): unknown {
-  return values.find(value => value !== undefined && value !== null)
-}
-
-function filled(...values: readonly unknown[]): string {
-  return textOf(values.find(Boolean))
-}
-
-function textOf(value: unknown): string {
-  return value === undefined || value === null ? '' : String(value)
-}
-
-function copyOf(value: unknown): UnknownRecord {
+function cloneRecord(value: unknown): UnknownRecord {
   if (!isRecord(value)) return {}
   try {
     return structuredClone(value)

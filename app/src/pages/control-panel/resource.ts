@@ -3,8 +3,8 @@ import type { UnknownRecord } from '../../../../shared/records.ts'
 export type ResourceKind = 'item' | 'folder' | 'special'
 
 /**
- * One thing that the control panel offers (an expression, a folder, a camera, …) in the shape that all features speak.
- * What a tab adds to its own resources stays in place.
+ * A card or folder of the control panel (an expression, a camera, …), in the form that all features use. Members that a
+ * tab adds are kept.
  */
 export interface CPResource extends UnknownRecord {
   readonly moduleId: string
@@ -25,7 +25,7 @@ export interface CPResource extends UnknownRecord {
   readonly requireReload: boolean
   readonly reloadReason: string
   readonly meta: UnknownRecord
-  /** False for an item that cannot fire on its own. */
+  /** False for an item that a workflow can't run. */
   readonly canTrigger?: boolean
   /** True for a folder whose members can be run together. */
   readonly canFolderRun?: boolean
@@ -38,7 +38,7 @@ export interface CPResource extends UnknownRecord {
   readonly optionalCapability?: string
 }
 
-/** What a tab writes itself; `normalize` of the protocol completes it. */
+/** The members that a tab sets. `CPResourceProtocol.normalize` adds the others. */
 export type TabResource = Partial<CPResource> & { readonly id: string; readonly type: string; readonly name: string }
 
 /** The operation of a tab that runs a resource. */
@@ -56,24 +56,24 @@ export type ExecutionAction =
   | 'switchModel'
   | 'applyModelStyle'
 
-/** How a workflow runs one resource. Made anew for each question, so it always tells the tab's present state. */
+/** How a workflow runs a resource. Created for each request, so it has the tab's current state. */
 export interface WorkflowExecutionStrategy {
   readonly action: ExecutionAction
-  /** What sort of work it is, for people. */
+  /** Name of the action, only for display. */
   readonly kind?: string
   readonly targetId?: string
-  /** The model's configuration must be written and loaded again first. */
+  /** Whether pending changes must be written, and the model reloaded, before the action. */
   readonly requiresReload?: boolean
-  /** Milliseconds before and after the action, where a reload is needed or `alwaysDelay` is set. */
+  /** Milliseconds to wait before and after the action. Only used if a reload is needed or `alwaysDelay` is set. */
   readonly preflightDelay?: number
   readonly postExecuteDelay?: number
   readonly alwaysDelay?: boolean
   readonly executionPolicy?: string
-  /** The resource itself decides how long the step takes. */
+  /** Whether the resource determines the duration of the step. */
   readonly fixedDuration?: boolean
-  /** Of several steps of one group at the same moment only the last runs. */
+  /** If several steps of the same group are due at the same time, only the last one runs. */
   readonly exclusiveGroup?: string
-  /** VTube Studio may stop answering for seconds: runs alone, and its failure ends the run. */
+  /** True if VTube Studio may not answer for seconds. Such a step runs alone, and its failure ends the run. */
   readonly apiBarrier?: boolean
   readonly deferToPhaseEnd?: boolean
 }

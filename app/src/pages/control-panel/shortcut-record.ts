@@ -1,4 +1,4 @@
-/** A key combination as it is stored. `code` and the four modifiers make it what it is; the rest is for people. */
+/** A stored key combination, identified by `code` and the four modifiers. `key` and `label` are for display. */
 export interface ShortcutRecord {
   readonly code: string
   readonly key: string

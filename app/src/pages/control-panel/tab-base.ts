@@ -6,9 +6,9 @@ import type { BundleImport, Panel, TabId } from './panel.ts'
 import type { ModelConfigReloadStatus } from './reload-status.ts'
 import type { TabResource, WorkflowExecutionStrategy } from './resource.ts'
 import { applyResourceConfigs } from './share/apply-configs.ts'
-import { assetOf, type BundleAsset, placesIn } from './share/bundle-assets.ts'
+import { assetContextOf, assetOf, type BundleAsset } from './share/bundle-assets.ts'
 import { withFolderMembers } from './share/folder-members.ts'
-import type { Names } from './share/names-here.ts'
+import type { ImportedNames } from './share/imported-names.ts'
 import { withoutFiles } from './share/open-bundle.ts'
 import { type ResourceConfig, resourceConfigOf } from './share/resource-configs.ts'
 import { askForResources, type ChosenResources, exportTab } from './share/tab-export.ts'
@@ -25,22 +25,22 @@ export interface TabFolders {
 }
 
 export interface TabShareExport extends TabFolders {
-  /** Lets the user choose what goes into the file. */
+  /** Asks the user which cards to export. */
   readonly advanced?: boolean
 }
 
 export interface TabShareImport extends TabFolders, BundleImport {
-  /** Called once everything is in its place, with the assets that came along. */
+  /** Called after the import, with the imported assets. */
   readonly afterImport: (manifest: UnknownRecord, share: ImportedShare) => unknown
 }
 
 /**
- * What the panel and the other features may ask of any tab. A tab object lives as long as the page; `onActivate` and
- * `onDeactivate` may come twice in a row, so the first restarts its polls and the second can find nothing to stop.
+ * Base class of all tabs, with what the panel and other features may call. Tabs are never destroyed. `onActivate` and
+ * `onDeactivate` may be called twice in a row.
  */
 export abstract class CPTabBase {
   readonly cp: Panel
-  /** Where the tab is drawn while another tab shows it inside itself. */
+  /** Container of the tab while another tab shows it. */
   embeddedIn: HTMLElement | null = null
 
   constructor(cp: Panel) {
@@ -51,7 +51,10 @@ export abstract class CPTabBase {
     return params ? i18n.t(key, params) : i18n.t(key, fallback || key)
   }
 
-  /** Every element of a tab is looked up in here, since the tab can stand in more than one place. */
+  /**
+   * Returns the element that contains the tab. Look up elements of a tab inside it, since another tab may show the tab,
+   * too.
+   */
   getContainer(): HTMLElement | null {
     return this.embeddedIn?.isConnected ? this.embeddedIn : document.getElementById('cp-content')
   }
@@ -61,14 +64,14 @@ export abstract class CPTabBase {
   onActivate(): void {}
   onDeactivate(): void {}
   destroy(): void {}
-  /** The live model and its hotkeys were read anew. */
+  /** Called after the model and its hotkeys were read again. */
   onDataRefreshed(): void {}
-  /** VTube Studio does not answer: nothing may say any more that viewers see it. `onDataRefreshed` follows when it is back. */
+  /** Called when VTube Studio stops answering. Show nothing as live until `onDataRefreshed` is called. */
   onVtsLost(): void {}
-  /** VTube Studio shows another model; `modelInfo` may still tell of the one before. */
+  /** Called when VTube Studio shows another model. `modelInfo` may still be the previous one. */
   onModelChanged(): void {}
   onModelConfigReloadStatusChanged(_status: ModelConfigReloadStatus | null): void {}
-  /** Changes that wait for the next reload of the model. */
+  /** Returns changes that the next reload of the model applies. */
   getModelConfigReloadPayload(): UnknownRecord | null {
     return null
   }
@@ -86,9 +89,7 @@ export abstract class CPTabBase {
     return null
   }
 
-  // Files with the tab's cards for others
-
-  /** Where they are filed, and what follows when others' come in. */
+  /** Options for import: the folder store, and what to do afterwards. */
   _shareOptions(): TabShareImport {
     return { folderStore: null, folderKey: '__global__', afterImport: () => this.cp._renderActiveTab() }
   }
@@ -98,17 +99,20 @@ export abstract class CPTabBase {
   importTabShare(tabId: TabId, options: TabShareImport): Promise<void> {
     return importTab(this, tabId, options)
   }
-  /** Null when the manifest belongs to another tab, else the ids that its folders have here, where they differ. */
+  /**
+   * Imports a share that was read already. Returns the new ids of folders whose ids have changed, or null if the share
+   * belongs to another tab.
+   */
   _applyImportedTabShare(
     tabId: TabId,
     manifest: UnknownRecord,
     options: TabShareImport,
     share: ImportedShare = withoutFiles(manifest),
-  ): Promise<Names | null> {
+  ): Promise<ImportedNames | null> {
     return applyTabShare(this, tabId, manifest, options, share)
   }
-  /** For bundles and packages of every kind. Gives the ids that differ here. */
-  _applyImportedResourceConfigs(tabId: string, configs: readonly unknown[] = []): Promise<Names> {
+  /** Adds the resources of a bundle or package to the tab. Returns the new ids of those whose ids have changed. */
+  _applyImportedResourceConfigs(tabId: string, configs: readonly unknown[] = []): Promise<ImportedNames> {
     return applyResourceConfigs(this.cp, tabId, configs)
   }
   _showShareSelectionDialog(_tabId: string, resources: readonly TabResource[]): Promise<ChosenResources | null> {
@@ -118,13 +122,13 @@ export abstract class CPTabBase {
     return withFolderMembers(resources, ({ id }) => this.getWorkflowFolderResources(id))
   }
   _assetFromShareResource(tabId: string, resource: TabResource): BundleAsset | null {
-    return assetOf(tabId, resource, placesIn(this.cp))
+    return assetOf(tabId, resource, assetContextOf(this.cp))
   }
   _resourceConfigFromShareResource(tabId: string, resource: TabResource): ResourceConfig | null {
     return resourceConfigOf(this.cp, tabId, resource)
   }
 
-  /** True when the tab has dealt with the event. */
+  /** True if the tab has handled the event. */
   handleClick?(event: MouseEvent, meta?: ClickMeta): boolean
   handleDoubleClick?(event: MouseEvent): boolean
   handleDragStart?(event: DragEvent): boolean

@@ -1,22 +1,22 @@
-/** The tabs with cards that can be run, bound to keys, shared and put into workflows. */
+/** Tabs whose cards can be run, bound to keys, shared and used in workflows. */
 export type CardTabId = 'expressions' | 'models' | 'items' | 'postfx' | 'backgrounds' | 'cameras'
 export type ResourceModuleId = CardTabId | 'modelStyles'
 export type TabId = ResourceModuleId | 'livePresets' | 'workflow' | 'settings'
 
 export interface TabDefinition {
-  /** A text key. */
+  /** Text key of the tab's name. */
   readonly labelKey: string
-  /** A picture of Lucide, and the emoji that stands for it in stored steps. */
+  /** Name of a Lucide icon, and the emoji that stored steps have for it. */
   readonly icon: readonly [picture: string, emoji: string]
 }
 
-/** A tab that workflows have steps of. */
+/** A tab whose cards can be steps of a workflow. */
 export interface ModuleDefinition extends TabDefinition {
   readonly tabId: ResourceModuleId
-  /** As steps store it, whatever the language. */
+  /** Name of the tab in stored steps, the same in all languages. */
   readonly moduleLabel: string
   readonly color: string
-  /** Type of the steps of its cards. */
+  /** Step type of the tab's cards. */
   readonly itemType: string
 }
 
@@ -24,20 +24,20 @@ export interface CardKind extends ModuleDefinition {
   readonly tabId: CardTabId
   readonly folderType: string
   readonly folderColor: string
-  /** False where VTube Studio shows one thing at a time: such a folder only sorts. */
+  /** False if VTube Studio can only show one of the cards at a time. Folders can't be run then. */
   readonly runsFolders: boolean
-  /** Data attribute with the card's id, as a script writes it: `modelId` for `data-model-id`. */
+  /** Name of the data attribute with the card's id, in `dataset` form: `modelId` for `data-model-id`. */
   readonly idKey: string
-  /** Who keeps the cards: VTube Studio, or the launcher itself. */
+  /** Whether VTube Studio or the launcher stores the cards. */
   readonly source: 'vts' | 'store'
-  /** Where packages and bundles file the cards, and what people call that. */
+  /** Name of the cards' kind in packages and bundles, and the text key for it. */
   readonly domain: string
   readonly domainKey: string
   /** Whether each card is a file, or a folder of files, in VTube Studio's folder. */
   readonly hasFiles: boolean
 }
 
-/** Everything that others show or store of a kind of card. The code of its tab stands in the folder of that name. */
+/** Definitions of the tabs with cards. The code of each tab is in the folder with its name. */
 export const cardKinds: { readonly [Id in CardTabId]: CardKind & { readonly tabId: Id } } = {
   expressions: {
     tabId: 'expressions',
@@ -149,7 +149,6 @@ export const moduleDefinitions: { readonly [Id in ResourceModuleId]: ModuleDefin
   },
 }
 
-/** Every tab of the control panel. */
 export const tabDefinitions: { readonly [Id in TabId]: TabDefinition } = {
   ...moduleDefinitions,
   livePresets: { labelKey: 'cp.tabLivePresets', icon: ['clapperboard', '🎬'] },

@@ -8,11 +8,11 @@ export interface RegisteredTab {
   readonly tab: CPTabBase
 }
 
-/** The tabs that the panel has, in the order of their registration. */
+/** The panel's tabs, in the order of their registration. */
 export class TabRegistry {
   readonly #tabs = new Map<TabId, RegisteredTab>()
 
-  /** The first tab of an id stays. */
+  /** Adds a tab, unless there is one with this id already. */
   registerTab(id: TabId, labelKey: string, icon: string, tab: CPTabBase): void {
     if (!this.#tabs.has(id)) this.#tabs.set(id, { id, labelKey, icon, tab })
   }
@@ -21,7 +21,6 @@ export class TabRegistry {
     return this.#tabs.get(id)?.tab as PanelTabs[Id] | undefined
   }
 
-  /** Undefined for an id that no tab has. */
   get(id: TabId): RegisteredTab | undefined {
     return this.#tabs.get(id)
   }

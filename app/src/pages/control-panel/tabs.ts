@@ -11,8 +11,8 @@ import { CPSettingsTab } from './settings/settings-tab.ts'
 import { type TabDefinition, type TabId, tabDefinitions } from './tab-definitions.ts'
 import { CPWorkflowTab } from './workflow/workflow-tab.ts'
 
-/** In the order in which the panel registers them. */
-const classes: { readonly [Id in TabId]: new (cp: Panel) => PanelTabs[Id] } = {
+/** Classes of the tabs, in the order in which the panel registers them. */
+const tabClasses: { readonly [Id in TabId]: new (cp: Panel) => PanelTabs[Id] } = {
   expressions: CPExpressionsTab,
   models: CPModelsTab,
   modelStyles: CPModelStylesTab,
@@ -27,14 +27,14 @@ const classes: { readonly [Id in TabId]: new (cp: Panel) => PanelTabs[Id] } = {
 
 interface PanelTab extends TabDefinition {
   readonly id: TabId
-  /** Made once, when the panel is first used. */
+  /** Class of the tab. Instantiated once, when the panel is first used. */
   readonly Tab: new (
     cp: Panel,
   ) => PanelTabs[TabId]
 }
 
-export const panelTabs: readonly PanelTab[] = (Object.keys(classes) as TabId[]).map(id => ({
+export const panelTabs: readonly PanelTab[] = (Object.keys(tabClasses) as TabId[]).map(id => ({
   ...tabDefinitions[id],
   id,
-  Tab: classes[id],
+  Tab: tabClasses[id],
 }))

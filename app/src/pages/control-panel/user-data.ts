@@ -1,4 +1,4 @@
-import { isRecord, recordsIn, type UnknownRecord } from '../../../../shared/records.ts'
+import { isRecord, recordsIn, trimmedText, type UnknownRecord, valuesIn } from '../../../../shared/records.ts'
 import type { ItemMeta, TabUserRecord } from '../../services/cp-state.ts'
 import { cpStateStore } from '../../services/cp-state-store.ts'
 import { newFolderId } from './folder-store.ts'
@@ -11,14 +11,14 @@ export interface TabConfiguration {
   readonly data: TabUserRecord
 }
 
-/** What the user attaches to the cards of each tab: other names, favourites, order, settings. Every change is stored. */
+/** What users add to the cards of each tab: aliases, favourites, order, settings. Every change is stored at once. */
 export class CPUserData {
   getAlias(tabId: string, itemId: string): string {
     return entryOf(tabId, itemId)?.alias ?? ''
   }
 
   setAlias(tabId: string, itemId: string, alias: string): void {
-    change(tabId, itemId, { alias: alias || undefined })
+    changeEntry(tabId, itemId, { alias: alias || undefined })
   }
 
   isFavorite(tabId: string, itemId: string): boolean {
@@ -27,11 +27,11 @@ export class CPUserData {
 
   toggleFavorite(tabId: string, itemId: string): boolean {
     const favorite = !this.isFavorite(tabId, itemId)
-    change(tabId, itemId, { favorite: favorite || undefined })
+    changeEntry(tabId, itemId, { favorite: favorite || undefined })
     return favorite
   }
 
-  /** The stored list itself. */
+  /** Returns the stored list, not a copy. */
   getSortOrder(tabId: string): readonly string[] {
     return cpStateStore.getTab(tabId).sortOrder
   }
@@ -42,7 +42,7 @@ export class CPUserData {
   }
 
   sortItems<Card>(tabId: string, cards: readonly Card[], idOf: (card: Card) => string): Card[] {
-    return sorted(tabId, cards, idOf, () => false, 9999)
+    return sortedCards(tabId, cards, idOf, () => false, 9999)
   }
 
   getMeta(tabId: string, itemId: string): ItemMeta {
@@ -50,11 +50,11 @@ export class CPUserData {
   }
 
   setMeta(tabId: string, itemId: string, patch: UnknownRecord): void {
-    change(tabId, itemId, patch)
+    changeEntry(tabId, itemId, patch)
   }
 
   moveToFolder(tabId: string, itemId: string, folderId?: string | null): void {
-    change(tabId, itemId, { folderId: folderId || undefined })
+    changeEntry(tabId, itemId, { folderId: folderId || undefined })
   }
 
   removeItem(tabId: string, ...itemIds: readonly string[]): void {
@@ -71,13 +71,13 @@ export class CPUserData {
     return { schema: 'cp_tab_config', type: 'tab_config', tabId, data }
   }
 
-  /** Adds what the tab does not have yet. Its own entries, folders and order stay as they are. */
+  /** Adds entries, folders and order from a configuration, and keeps what the tab already has. */
   importTab(tabId: string, configuration: unknown): void {
     const data = dataOf(tabId, configuration)
     const tab = cpStateStore.getTab(tabId)
     addItems(tab, data.items)
     addFolders(tab, data.folders)
-    for (const id of listOf(data.sortOrder).map(trimmed)) {
+    for (const id of valuesIn(data.sortOrder).map(trimmedText)) {
       if (id && !tab.sortOrder.includes(id)) tab.sortOrder.push(id)
     }
     cpStateStore.saveTabs()
@@ -86,7 +86,7 @@ export class CPUserData {
 
 export const cpUserData = new CPUserData()
 
-/** Fails for the configuration of another tab. */
+/** Returns the data of a tab's configuration. Throws if it belongs to another tab. */
 export function dataOf(tabId: string, configuration: unknown): UnknownRecord {
   if (!isRecord(configuration) || configuration.type !== 'tab_config' || configuration.tabId !== tabId) {
     throw new Error('配置格式不匹配')
@@ -94,7 +94,7 @@ export function dataOf(tabId: string, configuration: unknown): UnknownRecord {
   return isRecord(configuration.data) ? configuration.data : {}
 }
 
-/** The same order, with what comes with VTube Studio at the end. */
+/** Sorts cards like `CPUserData.sortItems`, with VTube Studio's built-in assets at the end. */
 export const CPResourceCatalog = {
   sortItems<Card extends { readonly isBuiltinAsset?: unknown }>(
     tabId: string,
@@ -104,11 +104,11 @@ export const CPResourceCatalog = {
       isBuiltin = card => Boolean(card.isBuiltinAsset),
     }: { readonly isBuiltin?: (card: Card, id: string) => boolean } = {},
   ): Card[] {
-    return sorted(tabId, cards, idOf, isBuiltin, Number.MAX_SAFE_INTEGER)
+    return sortedCards(tabId, cards, idOf, isBuiltin, Number.MAX_SAFE_INTEGER)
   },
 }
 
-function sorted<Card>(
+function sortedCards<Card>(
   tabId: string,
   cards: readonly Card[],
   idOf: (card: Card) => string,
@@ -132,8 +132,8 @@ function entryOf(tabId: string, itemId: string): ItemMeta | undefined {
   return Object.hasOwn(items, itemId) ? items[itemId] : undefined
 }
 
-/** Members without a value leave the entry, and an entry that says nothing any more leaves the record. */
-function change(tabId: string, itemId: string, patch: UnknownRecord): void {
+/** Changes an entry. Undefined members are removed, and an entry without any set value is deleted. */
+function changeEntry(tabId: string, itemId: string, patch: UnknownRecord): void {
   const { items } = cpStateStore.getTab(tabId)
   const entry = Object.fromEntries(
     Object.entries({ ...entryOf(tabId, itemId), ...patch }).filter(([, value]) => value !== undefined),
@@ -151,22 +151,14 @@ function addItems(tab: TabUserRecord, given: unknown): void {
 }
 
 function addFolders(tab: TabUserRecord, given: unknown): void {
-  const names = new Set(tab.folders.map(folder => trimmed(folder.name).toLowerCase()))
+  const names = new Set(tab.folders.map(folder => trimmedText(folder.name).toLowerCase()))
   const ids = new Set(tab.folders.map(folder => folder.id))
   for (const folder of recordsIn(given)) {
-    const name = trimmed(folder.name)
+    const name = trimmedText(folder.name)
     if (!name || names.has(name.toLowerCase())) continue
     const id = folder.id && !ids.has(folder.id) ? folder.id : newFolderId()
     tab.folders.push({ ...folder, name, id, order: tab.folders.length })
     names.add(name.toLowerCase())
     ids.add(id)
   }
-}
-
-function listOf(value: unknown): readonly unknown[] {
-  return Array.isArray(value) ? value : []
-}
-
-function trimmed(value: unknown): string {
-  return String(value ?? '').trim()
 }

@@ -3,11 +3,11 @@ import { type Slider, slider } from '../../components/slider.ts'
 
 export interface ValueSlider extends Omit<Slider, 'text'> {
   readonly label: string
-  /** Stands behind the value as it is, such as `°` or ` s`. */
+  /** Appended to the value, such as `°` or ` s`. */
   readonly unit?: string
 }
 
-/** A slider under its name and value. Whoever shows it draws it again while the thumb moves. */
+/** Returns a slider with its name and value. The caller draws it again on each change. */
 export function valueSlider({ label, unit = '', ...range }: ValueSlider): TemplateResult {
   const text = `${range.value}${unit}`
   return html`

@@ -2,7 +2,7 @@ import { readStored, writeStored } from '../../services/stored-json.ts'
 
 const key = 'douyin_report_auto_submit'
 
-/** Whether the assistant clicks the last button itself, which it does unless the user has said no. */
+/** True when the assistant clicks the submit button itself, which is the default. */
 export function readAutoSubmit(): boolean {
   return readStored(key) !== 0
 }

@@ -4,14 +4,14 @@ import { showToast } from '../../utils/toast.ts'
 import { DOUYIN_TUTORIAL_URL, hasFilingGuide } from '../letters/guides.ts'
 import { REPORT_URL } from './report-address.ts'
 
-/** Gives the user the pictures and the guide. `folder` is empty when there are no pictures yet. */
+/** Opens the folder with the images, and the guide to filing by hand. `folder` is empty without images. */
 export async function fileByHand(folder: string): Promise<void> {
   const isOpen = await openPictures(folder)
   const isGuideOpen = hasFilingGuide && (await openExternalUrl(DOUYIN_TUTORIAL_URL))
   showToast(manualAdvice(folder, isOpen, isGuideOpen))
 }
 
-/** For a site that does not open in the launcher, or lets nobody sign in. False when no browser has opened. */
+/** Opens the filing page in the user's browser, for when it fails in the launcher. False when no browser opened. */
 export async function fileInOwnBrowser(folder: string): Promise<boolean> {
   if (!(await openExternalUrl(REPORT_URL))) return false
   showToast(browserAdvice(folder, await openPictures(folder)))

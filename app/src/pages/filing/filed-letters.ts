@@ -1,24 +1,24 @@
-import { recordOf, textOf } from '../../../../shared/records.ts'
+import { recordOf, textOf, valuesIn } from '../../../../shared/records.ts'
 import { readStored, writeStored } from '../../services/stored-json.ts'
 
-/** Whose letter is filed. */
+/** Identifies a letter by its model and order. */
 export interface FiledLetter {
   readonly characterName: string
   readonly orderId: string
 }
 
-/** So long a result on the page is taken for this letter's, and nobody means to file it again. */
+/** For this time after a submission, results on the page belong to the letter, and it isn't filed again. */
 export const SUBMIT_WATCH_MAX_MS = 10 * 60 * 1000
 
 const key = 'douyin_report_filed'
 
-/** When the letter was submitted; 0 when it wasn't, or long ago. The launcher may have been closed since. */
-export function lastFilingOf(letter: FiledLetter): number {
+/** Returns when the letter was submitted. 0 when it wasn't, or more than ten minutes ago. */
+export function lastFilingTime(letter: FiledLetter): number {
   return recentFilings().find(filing => isSameLetter(filing, letter))?.time ?? 0
 }
 
-/** A time of 0: it was not submitted after all. */
-export function noteFiling({ characterName, orderId }: FiledLetter, time: number): void {
+/** Stores when a letter was submitted. A time of 0 deletes the entry. */
+export function storeFiling({ characterName, orderId }: FiledLetter, time: number): void {
   const filing = { characterName, orderId, time }
   const others = recentFilings().filter(other => !isSameLetter(other, filing))
   writeStored(key, time > 0 ? [...others, filing] : others)
@@ -30,7 +30,7 @@ export function isSameLetter(one: FiledLetter, other: FiledLetter): boolean {
 
 function recentFilings() {
   const stored = readStored(key)
-  return (Array.isArray(stored) ? stored : [])
+  return valuesIn(stored)
     .map(recordOf)
     .map(({ characterName, orderId, time }) => {
       return { characterName: textOf(characterName), orderId: textOf(orderId), time: Number(time) }

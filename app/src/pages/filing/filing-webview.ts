@@ -1,20 +1,20 @@
 import { delay, withTimeLimit } from '../../../../shared/async/time-limit.ts'
-import type { ViewTrouble } from '../../../bridge/web-views.ts'
+import type { ViewProblem } from '../../../bridge/web-views.ts'
 import { ensureLazyWebview, type LazyWebview } from '../../utils/lazy-webview.ts'
 
-/** The filing page in its view. Both, and the user's sign-in there, outlast the panel. */
+/** The web view with the filing page. When the panel is closed, the page stays loaded and the user signed in. */
 export class FilingWebview {
-  /** There from the first opening on. */
+  /** Null until the panel is opened for the first time. */
   element: LazyWebview | null = null
   readonly #address: string
-  readonly #onChange: (trouble: ViewTrouble | null) => void
+  readonly #onChange: (problem: ViewProblem | null) => void
 
-  constructor(address: string, onChange: (trouble: ViewTrouble | null) => void) {
+  constructor(address: string, onChange: (problem: ViewProblem | null) => void) {
     this.#address = address
     this.#onChange = onChange
   }
 
-  /** Needs its place in the page. */
+  /** Creates the web view the first time. Its container must be in the document. */
   ensure(): void {
     if (this.element) return
     const options = { partition: 'persist:douyin', src: this.#address, allowpopups: false } as const
@@ -23,7 +23,7 @@ export class FilingWebview {
     element?.addEventListener('statechange', () => this.#onChange(element.state.trouble))
   }
 
-  /** A view that was just made has no number yet. */
+  /** Returns the id of the web view, which it gets some time after it was created. */
   async getWebContentsId(): Promise<number> {
     const deadline = Date.now() + 20_000
     for (;;) {
@@ -35,7 +35,7 @@ export class FilingWebview {
     }
   }
 
-  /** Settles when the page is there, or cannot be had. */
+  /** Loads the filing page again. Resolves when it is loaded, has failed, or takes longer than 20 seconds. */
   async loadAnew(): Promise<void> {
     const { element } = this
     if (!element) return

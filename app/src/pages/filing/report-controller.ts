@@ -3,71 +3,71 @@ import type { ReportImageFile, ReportPageRead, ReportPageState } from '../../../
 import { failure, type Result } from '../../../../shared/results.ts'
 import { apiService } from '../../services/api-service.ts'
 import { showSuccess, showWarning } from '../../utils/toast.ts'
-import { type FiledLetter, isSameLetter, lastFilingOf, noteFiling, SUBMIT_WATCH_MAX_MS } from './filed-letters.ts'
+import { type FiledLetter, isSameLetter, lastFilingTime, SUBMIT_WATCH_MAX_MS, storeFiling } from './filed-letters.ts'
 import { noSteps, type Step, type StepId, type Steps, stepsOnPage } from './steps.ts'
 
-export interface FilingSurroundings {
-  /** Of the view with the filing page. Fails when there is none. */
+export interface FilingOwner {
+  /** Returns the id of the web view with the filing page. Rejects when there is none. */
   getWebContentsId(): Promise<number>
   onStep(): void
-  /** There is a receipt, for the assistant's own click or for the user's. */
+  /** Called when a submission was recorded. `by` is who has clicked the submit button. */
   onRecorded(by: 'assistant' | 'user'): void
 }
 
-/** `marked`: the rest is the user's. `clicked`: the page has not said yet what came of it. */
+/** `marked`: the submit button is highlighted for the user. `clicked`: the page hasn't confirmed the submission yet. */
 export type RunResult =
   | { readonly outcome: 'submitted' | 'clicked' | 'marked' }
   | { readonly outcome: 'blocked'; readonly error: string }
   | { readonly outcome: 'stopped'; readonly stage: StepId; readonly error: string }
 
-/** Takes one letter through the steps on the filing page, and stops at the first that fails. Nothing here rejects. */
+/** Files one letter on the filing page, step by step, and stops at the first failure. Never rejects. */
 export class DouyinReportController {
   steps: Steps = noSteps
   images: readonly ReportImageFile[] = []
-  /** Where the pictures lie; empty when that is not known. */
+  /** Folder with the letter's images. Empty when unknown. */
   folder = ''
   recorded = false
-  /** The page, or who is signed in there, has changed since the run began: it may have to go on. */
+  /** True when the page was reloaded or the account has changed since the last run. */
   isInterrupted = false
-  /** The page of the last run. */
-  #ranOn: number | null = null
-  /** Somebody could submit, so that a submission that the site shows is this letter's. */
-  #isHandedOver = false
-  /** When it was first known that the letter is submitted; 0 before. */
+  /** `loadedAt` of the page on which the last run has worked. Null before the first run. */
+  #lastRunPage: number | null = null
+  /** True once the form could be submitted. A submission that the site shows belongs to this letter then. */
+  #canBeSubmitted = false
+  /** Time at which the launcher first knew that the letter was submitted; 0 before. */
   #filedAt: number
   #hasClicked = false
   #watchedUntil = 0
   readonly letter: FiledLetter
-  readonly #surroundings: FilingSurroundings
+  readonly #owner: FilingOwner
   readonly #running = new SingleFlight<RunResult>()
   readonly #recording = new SingleFlight<void>()
 
-  constructor(letter: FiledLetter, surroundings: FilingSurroundings) {
+  constructor(letter: FiledLetter, owner: FilingOwner) {
     this.letter = letter
-    this.#filedAt = lastFilingOf(letter)
-    this.#surroundings = surroundings
+    this.#filedAt = lastFilingTime(letter)
+    this.#owner = owner
   }
 
-  /** The run that is on its way. */
+  /** Promise of the run in progress, if any. */
   get running(): Promise<RunResult> | undefined {
     return this.#running.current
   }
 
-  /** Submitted, by whomever. Another run would file the letter twice. */
+  /** True when the assistant or the user has submitted the letter. Another run would file it twice. */
   get isFiled(): boolean {
     return this.#filedAt > 0
   }
 
-  /** No page has been worked on for this letter yet. */
+  /** True before the assistant has run for this letter. */
   get isUntried(): boolean {
-    return this.#ranOn === null
+    return this.#lastRunPage === null
   }
 
   get isUploaded(): boolean {
     return this.steps.upload.status === 'done'
   }
 
-  /** Being filed, or filed just now: whoever asks for this letter again wants to see what came of it. */
+  /** True while this letter is being filed, and for ten minutes afterwards. */
   isAtWorkOn(letter: FiledLetter): boolean {
     const isBusy = this.running !== undefined || Date.now() < this.#filedAt + SUBMIT_WATCH_MAX_MS
     return isBusy && isSameLetter(this.letter, letter)
@@ -92,36 +92,36 @@ export class DouyinReportController {
     return { success: false, error }
   }
 
-  /** Also notes the receipt, once the page shows what came of the submission. */
+  /** Reads the page and updates the steps. Records the submission once the page confirms it. */
   async refreshState(): Promise<ReportPageRead> {
-    const page = await this.#onPage(id => apiService.douyinReportState(id))
+    const page = await this.#withPage(id => apiService.douyinReportState(id))
     if (!page.success) return { success: false, error: page.error || '读取页面状态失败' }
-    if (page.submitted && this.#isHandedOver) {
+    if (page.submitted && this.#canBeSubmitted) {
       if (this.steps.submit.status !== 'done') this.#setStep('submit', 'done', '页面已显示提交结果')
-      this.#noteFiled()
+      this.#storeFiled()
       if (Date.now() < this.#watchedUntil) await this.recordSubmission(page.submitSuccessText)
     } else if (page.ok && !this.isFiled) {
-      const isSame = page.pageReady && page.loggedIn && !page.loginModalVisible && page.loadedAt === this.#ranOn
-      this.isInterrupted ||= this.#ranOn !== null && !isSame
+      const isSame = page.pageReady && page.loggedIn && !page.loginModalVisible && page.loadedAt === this.#lastRunPage
+      this.isInterrupted ||= this.#lastRunPage !== null && !isSame
       if (this.running) return page
       this.steps = stepsOnPage(this.steps, this.images.length, page)
-      this.#surroundings.onStep()
+      this.#owner.onStep()
     }
     return page
   }
 
-  /** What this page shows is known: only another one is news. */
+  /** Takes the current page as known, so that only another page or account counts as an interruption. */
   settleOn(page: ReportPageRead): void {
     this.isInterrupted = false
-    this.#ranOn = page.success ? page.loadedAt : 0
+    this.#lastRunPage = page.success ? page.loadedAt : 0
   }
 
-  /** The user may have submitted the letter, and nobody can tell. */
+  /** True when the user may have submitted the letter and the page doesn't show whether they have. */
   isInDoubt(page: ReportPageRead): boolean {
-    return this.#isHandedOver && page.success && page.submitted === null
+    return this.#canBeSubmitted && page.success && page.submitted === null
   }
 
-  /** The user may change their mind about the last click until it comes. */
+  /** Runs all steps. Reads `autoSubmit` right before the last click, so that the user can change it until then. */
   runAutoSequence(autoSubmit: () => boolean): Promise<RunResult> {
     return this.#running.run(async () => {
       const error = await this.#findObstacle()
@@ -137,31 +137,31 @@ export class DouyinReportController {
     })
   }
 
-  /** Signs out whoever uses the page now. The letter can then be filed for somebody else. */
+  /** Signs the current account out of the site, so that the letter can be filed for another one. */
   async logout(): Promise<Result> {
-    const answer = await this.#onPage(id => apiService.douyinReportLogout(id))
+    const answer = await this.#withPage(id => apiService.douyinReportLogout(id))
     if (!answer.success) return answer
     this.#setStep('login', 'active', '已退出，请重新扫码登录')
-    // it still speaks of the account before
+    // The running steps still belong to the previous account
     await this.running
     this.startOver()
     return answer
   }
 
-  /** The letter was not submitted, or for somebody else. */
+  /** Resets the filing, because the letter wasn't submitted, or was for another account. */
   startOver(): void {
     this.recorded = false
     this.#filedAt = 0
-    noteFiling(this.letter, 0)
+    storeFiling(this.letter, 0)
     this.#hasClicked = false
-    this.#isHandedOver = false
+    this.#canBeSubmitted = false
     this.#watchedUntil = 0
     this.#setStep('upload', 'pending', '')
     this.#setStep('commitment', 'pending', '')
     this.#setStep('submit', 'pending', '')
   }
 
-  /** Once for each filing. Where it could not be written, the next look at the page tries again. */
+  /** Records the submission once. If that fails, the next `refreshState` tries again. */
   recordSubmission(note: string): Promise<void> {
     return this.#recording.run(async () => {
       if (this.recorded) return
@@ -170,17 +170,17 @@ export class DouyinReportController {
       if (!answer.success) return console.warn('[DouyinReport] 记录失败:', answer.error)
       const by = this.#hasClicked ? 'assistant' : 'user'
       this.recorded = true
-      this.#noteFiled()
+      this.#storeFiled()
       this.#setStep('submit', 'done', '报备已提交 ✅')
       showSuccess('抖音报备已提交，等平台审核通过就可以开播了 ✅')
-      this.#surroundings.onRecorded(by)
+      this.#owner.onRecorded(by)
     })
   }
 
-  #noteFiled(): void {
+  #storeFiled(): void {
     if (this.isFiled) return
     this.#filedAt = Date.now()
-    noteFiling(this.letter, this.#filedAt)
+    storeFiling(this.letter, this.#filedAt)
   }
 
   async #findObstacle(): Promise<string> {
@@ -193,7 +193,7 @@ export class DouyinReportController {
   async #upload(): Promise<RunResult | null> {
     this.#setStep('upload', 'active', `正在上传 ${this.images.length} 张图…`)
     const files = this.images.map(({ path }) => path)
-    const answer = await this.#onPage(id => apiService.douyinReportUploadImages({ webContentsId: id, files }))
+    const answer = await this.#withPage(id => apiService.douyinReportUploadImages({ webContentsId: id, files }))
     if (!answer.success) {
       await this.refreshState()
       return this.#stop('upload', answer.error || '上传失败')
@@ -204,7 +204,7 @@ export class DouyinReportController {
 
   async #checkCommitment(): Promise<RunResult | null> {
     this.#setStep('commitment', 'active', '正在勾选承诺…')
-    const answer = await this.#onPage(id => apiService.douyinReportCheckCommitment(id))
+    const answer = await this.#withPage(id => apiService.douyinReportCheckCommitment(id))
     if (answer.success) {
       this.#setStep('commitment', 'done', answer.alreadyChecked ? '已是勾选状态' : '已勾选')
       return null
@@ -219,12 +219,12 @@ export class DouyinReportController {
 
   async #clickSubmit(): Promise<RunResult> {
     this.#setStep('submit', 'active', '正在提交…')
-    // before the click, for the launcher may be closed before its answer
-    noteFiling(this.letter, Date.now())
-    this.#isHandedOver = true
-    const answer = await this.#onPage(id => apiService.douyinReportClickSubmit(id))
+    // Store it before the click: the launcher may be closed before the answer comes
+    storeFiling(this.letter, Date.now())
+    this.#canBeSubmitted = true
+    const answer = await this.#withPage(id => apiService.douyinReportClickSubmit(id))
     if (answer.success) {
-      this.#noteFiled()
+      this.#storeFiled()
       this.#hasClicked = true
       this.#watchedUntil = Date.now() + SUBMIT_WATCH_MAX_MS
       const isDone = 'alreadySubmitted' in answer || answer.submitted
@@ -234,11 +234,11 @@ export class DouyinReportController {
     }
     const page = await this.refreshState()
     if (page.success && page.submitted) {
-      // the user was faster
+      // The user clicked the submit button before the assistant could
       await this.recordSubmission(page.submitSuccessText)
       return { outcome: 'submitted' }
     }
-    if (!this.isFiled) noteFiling(this.letter, 0)
+    if (!this.isFiled) storeFiling(this.letter, 0)
     const error = answer.error || '自动提交失败'
     if (this.isInterrupted) return this.#stop('submit', error)
     const isMarked = (await this.#highlightSubmit()) === ''
@@ -260,11 +260,11 @@ export class DouyinReportController {
     return { outcome: 'stopped', stage: 'submit', error }
   }
 
-  /** Gives the reason when the button could not be marked. */
+  /** Highlights the submit button. Returns why that has failed, or an empty text. */
   async #highlightSubmit(): Promise<string> {
-    const answer = await this.#onPage(id => apiService.douyinReportHighlightSubmit(id))
+    const answer = await this.#withPage(id => apiService.douyinReportHighlightSubmit(id))
     const error = answer.success ? '' : answer.error || '高亮提交按钮失败'
-    this.#isHandedOver = true
+    this.#canBeSubmitted = true
     const isIncomplete = answer.success && answer.disabled
     const advice = isIncomplete
       ? '页面还有必填项没满足，请补齐后自行点击「提交」'
@@ -280,19 +280,19 @@ export class DouyinReportController {
 
   #setStep(id: StepId, status: Step['status'], detail: string): void {
     this.steps = { ...this.steps, [id]: { status, detail } }
-    this.#surroundings.onStep()
+    this.#owner.onStep()
   }
 
-  async #onPage<Answer>(work: (webContentsId: number) => Promise<Answer>) {
+  async #withPage<Answer>(work: (webContentsId: number) => Promise<Answer>) {
     try {
-      return await work(await this.#surroundings.getWebContentsId())
+      return await work(await this.#owner.getWebContentsId())
     } catch (error) {
       return failure(error)
     }
   }
 }
 
-/** Why nothing can be uploaded now. The network comes first: without it the page looks as if it had been rebuilt. */
+/** Returns why images can't be uploaded now, or an empty text. Without a network all other checks fail, too. */
 export function uploadBlockReason(page: ReportPageState): string {
   if (page.network?.reachable === false) {
     return '连不上抖音服务器，网页没能正常打开。如果您看到过「是否允许Tavrin启动器访问网络」的提示，请选择「允许访问」；也可以检查杀毒软件 / Windows 防火墙有没有拦截启动器联网，放行后点「网络已放行，重试」'

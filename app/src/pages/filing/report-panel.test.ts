@@ -4,7 +4,7 @@ import type { PanelActions } from './report-view.ts'
 
 const { bridge } = await vi.hoisted(() => import('../../services/fake-bridge.ts'))
 
-/** The filing page, as far as the assistant can tell. */
+/** State of the simulated filing page. */
 const site = vi.hoisted(() => {
   const submission: { submitted: boolean | null; submitSuccessText: string } = {
     submitted: false,
@@ -26,7 +26,7 @@ vi.mock('./filing-webview.ts', () => ({
     }
   },
 }))
-/** What the user can click on. */
+/** Handlers of the panel's buttons. */
 const buttons = vi.hoisted(() => ({}) as PanelActions)
 vi.mock('./report-view.ts', () => ({
   filingPanel: (_panel: object, actions: PanelActions) => Object.assign(buttons, actions),
@@ -125,6 +125,35 @@ test('a click whose result comes late is not repeated, not even after the user h
   showResult()
   await vi.advanceTimersByTimeAsync(3000)
   expect([receipts().length, panel.isDone, site.filed]).toEqual([1, true, 1])
+})
+
+test('while the site works on a submission, nobody is told to go back', async () => {
+  const atWork = { ...site.form, pageReady: false, submitted: null }
+  const answer = Promise.withResolvers<object>()
+  Object.defineProperty(bridge.answers, 'douyinReportClickSubmit', {
+    get() {
+      site.page = atWork
+      return answer.promise
+    },
+  })
+  void panel.open(kohaku)
+  await vi.advanceTimersByTimeAsync(9000)
+  expect(panel.status.text).toContain('正在上传素材')
+  answer.resolve({ success: false, error: '还没有结果' })
+  panel = new DouyinReportPanel()
+
+  const opening = panel.open(mochi)
+  panel.autoSubmit = false
+  site.page = site.form
+  await opening
+  site.page = atWork
+  await vi.advanceTimersByTimeAsync(9000)
+  expect(panel.status.text).toContain('请您自行点击')
+  await vi.advanceTimersByTimeAsync(9000)
+  expect(panel.status.text).toContain('不能确认这份授权书有没有提交成功')
+  showResult()
+  await vi.advanceTimersByTimeAsync(3000)
+  expect(receipts()).toMatchObject([{ characterName: '糯米兔' }])
 })
 
 test('leaves the click to users who want that, also when they say so late', async () => {

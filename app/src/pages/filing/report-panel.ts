@@ -1,7 +1,7 @@
 import { Generation, type Run } from '../../../../shared/async/generation.ts'
 import { Poll } from '../../../../shared/async/poll.ts'
 import type { ReportPageRead } from '../../../../shared/filing.ts'
-import type { ViewTrouble } from '../../../bridge/web-views.ts'
+import type { ViewProblem } from '../../../bridge/web-views.ts'
 import { Modal } from '../../components/modal.ts'
 import { apiService } from '../../services/api-service.ts'
 import { reasonOf } from '../../services/user-language.ts'
@@ -14,20 +14,19 @@ import { FilingWebview } from './filing-webview.ts'
 import { REPORT_LIST_URL, REPORT_URL } from './report-address.ts'
 import { DouyinReportController } from './report-controller.ts'
 import { filingPanel, type Offer, type PanelActions } from './report-view.ts'
-import { noSteps } from './steps.ts'
 import {
   asksToSignIn,
   doubtStatus,
   filedBeforeStatus,
   filedStatus,
-  holdUpOf,
+  isEmptyForm,
   isOffline,
   isReady,
-  isUntouched,
   lastFilingText,
   leftoverStatus,
   leftStatus,
   networkStatus,
+  problemStatus,
   recordedStatus,
   type Status,
   showsSignOut,
@@ -35,21 +34,22 @@ import {
   signInStatus,
   statusAfter,
   stillSignedInStatus,
-  troubleStatus,
-} from './words.ts'
+  unusableReason,
+} from './status-texts.ts'
+import { noSteps } from './steps.ts'
 import './filing.css'
 
 const STATE_POLL_INTERVAL_MS = 2500
-const HOLD_UP_PATIENCE_MS = 12_000
+const UNUSABLE_PAGE_TIMEOUT_MS = 12_000
 
 export interface FilingRequest extends Partial<FiledLetter> {
-  /** Without one, the newest letter on the desktop. */
+  /** Folder with the letter's images. Default: the newest letter on the desktop. */
   readonly folder?: string
 }
 
 /**
- * Douyin's filing page inside the launcher, and what the launcher does on it: it waits for the user's sign-in, then takes
- * the letter through all steps, once. Each opening is a filing of its own.
+ * Shows Douyin's filing page inside the launcher and files letters there. Waits until the user has signed in, then runs
+ * all steps once. Each opening files one letter.
  */
 export class DouyinReportPanel {
   autoSubmit = true
@@ -58,26 +58,26 @@ export class DouyinReportPanel {
   lastFiling = ''
   offers: ReadonlySet<Offer> = new Set()
   controller: DouyinReportController | null = null
-  readonly webview = new FilingWebview(REPORT_URL, trouble => this.#followWebview(trouble))
+  readonly webview = new FilingWebview(REPORT_URL, problem => this.#handleWebviewState(problem))
   #modal: Modal<void> | undefined
   readonly #openings = new Generation()
-  /** Whose letter the page may still show. */
+  /** Controller of the letter that the page may still show. */
   #onPage: DouyinReportController | null = null
-  /** Pictures of an earlier letter or run, which must not get into the next filing. A page is cleared of them once. */
+  /** Whether the page may contain images of an earlier letter or run. It is reloaded once to remove them. */
   #leftovers: 'none' | 'possible' | 'cleared' = 'none'
-  /** The page still knows the account that the user doesn't want. */
+  /** True until the page no longer shows the account that the user has signed out. */
   #isSigningOut = false
-  readonly #poll = new Poll(STATE_POLL_INTERVAL_MS, () => this.#look())
-  /** The run begins as soon as the page is ready and somebody is signed in. */
-  #isArmed = false
-  /** Since when the page lets nothing go on; 0 when it is well. */
-  #heldUpSince = 0
+  readonly #poll = new Poll(STATE_POLL_INTERVAL_MS, () => this.#checkPage())
+  /** True when the steps should run as soon as the page is ready and the user is signed in. */
+  #isRunDue = false
+  /** Time since which the page can't be used; 0 when it can. */
+  #unusableSince = 0
 
   isOpen(): boolean {
     return this.#modal?.isOpen === true
   }
 
-  /** Settles when the first attempt has ended, or when there is nothing to file. */
+  /** Opens the panel for a letter. Resolves when the first run has ended, or when there are no images. */
   async open({ folder = '', characterName = '', orderId = '' }: FilingRequest): Promise<void> {
     const opening = this.#openings.begin()
     const letter = { characterName, orderId }
@@ -85,34 +85,34 @@ export class DouyinReportPanel {
     const isAgain = earlier?.isAtWorkOn(letter) === true
     const controller = isAgain ? earlier : this.#begin(letter)
     this.#showModal(opening)
-    if (isAgain) return this.#showAgain(earlier)
+    if (isAgain) return this.#showFiling(earlier)
     const [images] = await Promise.all([controller.loadImages(folder), this.#clearPage(earlier, opening)])
     if (!opening.current) return
-    // the user may have clicked just before
-    if (earlier?.isAtWorkOn(letter)) return this.#showAgain(earlier)
+    // The user may have submitted the earlier letter meanwhile
+    if (earlier?.isAtWorkOn(letter)) return this.#showFiling(earlier)
     this.#onPage = controller
     this.#leftovers = earlier ? 'possible' : 'none'
     this.#poll.start()
     if (images.success) {
-      this.#sayToSignIn()
-      await this.#arm()
+      this.#showSignInStatus()
+      await this.#runWhenReady()
     } else {
       this.#offer('pick', true)
-      this.#say({ kind: 'warn', text: `没有找到可上传的图片：${images.error}，可以点「自己选图片」手动指定。` })
+      this.#showStatus({ kind: 'warn', text: `没有找到可上传的图片：${images.error}，可以点「自己选图片」手动指定。` })
     }
   }
 
-  /** Nothing is filed a second time. */
-  async #showAgain(controller: DouyinReportController): Promise<void> {
+  /** Shows the state of a letter that is being filed or was filed just now. Doesn't file it again. */
+  async #showFiling(controller: DouyinReportController): Promise<void> {
     this.controller = controller
     this.isDone = false
     if (!controller.recorded) this.#poll.start()
-    if (controller.running) this.#say({ kind: 'info', text: '这份授权书正在填报，请稍候…' })
-    else this.#sayFiled()
+    if (controller.running) this.#showStatus({ kind: 'info', text: '这份授权书正在填报，请稍候…' })
+    else this.#showFiledStatus()
     await controller.running
   }
 
-  /** A run that is on its way goes on unseen: half a filing helps nobody. */
+  /** Closes the panel. A run that has begun continues in the background, so that no letter is filed half. */
   close(): void {
     this.#modal?.close()
   }
@@ -128,7 +128,7 @@ export class DouyinReportPanel {
     this.isDone = false
     this.offers = new Set()
     this.status = { kind: 'info', text: '正在准备图片…' }
-    this.#isArmed = false
+    this.#isRunDue = false
     void this.#readHistory()
     return controller
   }
@@ -139,159 +139,165 @@ export class DouyinReportPanel {
       id: 'modal-douyin-report',
       content: () => filingPanel(this, this.#actions),
     })
-    void this.#modal.open().then(() => opening.current && this.#rest())
+    void this.#modal.open().then(() => opening.current && this.#stopWatching())
     this.webview.ensure()
   }
 
-  #rest(): void {
+  #stopWatching(): void {
     this.#openings.cancel()
-    this.#isArmed = false
+    this.#isRunDue = false
     this.#poll.stop()
   }
 
-  /** Nothing that an earlier letter has left on the page may get into the filing of the next one. */
+  /** Waits for the run of the earlier letter, then reloads the page unless its form is empty. */
   async #clearPage(earlier: DouyinReportController | null, opening: Run): Promise<void> {
     if (!earlier) return
-    if (earlier.running) this.#say({ kind: 'info', text: '上一份授权书还在填报，完成后自动继续…' })
+    if (earlier.running) this.#showStatus({ kind: 'info', text: '上一份授权书还在填报，完成后自动继续…' })
     await earlier.running
     const page = this.webview.element?.state.trouble ? null : await earlier.refreshState()
-    // a picture that went up in vain may still appear
-    const isFresh = earlier.steps.upload.status === 'pending' && page?.success && page.pageReady && isUntouched(page)
+    // An image may still appear after its upload has failed
+    const isFresh = earlier.steps.upload.status === 'pending' && page?.success && page.pageReady && isEmptyForm(page)
     if (opening.current && !isFresh) await this.webview.loadAnew()
   }
 
-  async #look(): Promise<void> {
+  async #checkPage(): Promise<void> {
     const { controller } = this
     const page = await controller?.refreshState()
-    if (!page || controller !== this.controller || !this.isOpen()) return
-    // what the site does afterwards is nobody's trouble
-    if (controller?.isFiled) return
-    if (controller?.isInterrupted && !this.#isArmed) this.#resume(page)
-    this.#followNetwork(page)
-    this.#followHoldUp(page)
+    if (!controller || !page || controller !== this.controller || !this.isOpen()) return
+    // Changes of the page after a submission don't matter
+    if (controller.isFiled) return
+    if (controller.isInterrupted && !controller.running && !this.#isRunDue) this.#resume(controller, page)
+    this.#reportNetwork(page)
+    this.#reportUnusablePage(page)
     void this.#tryAutoRun(page)
   }
 
-  /** What was done on a page that is gone is done again, as soon as the form is there and somebody is signed in. */
-  #resume(page: ReportPageRead): void {
-    this.#isArmed = true
+  /** Prepares another run after a reload or a sign-out. It begins when the form is ready and the user is signed in. */
+  #resume(controller: DouyinReportController, page: ReportPageRead): void {
+    this.#isRunDue = true
     if (this.#leftovers === 'none') this.#leftovers = 'possible'
-    this.#say(page.success && page.loginModalVisible ? signedOutStatus : leftStatus)
+    // Don't ask the user to go back: if the site is still processing the submission, the letter would be filed twice
+    if (controller.isInDoubt(page)) return
+    this.#showStatus(page.success && page.loginModalVisible ? signedOutStatus : leftStatus)
   }
 
-  /** A letter that was filed is never filed again by itself. */
-  async #arm(): Promise<void> {
+  /** Runs the steps as soon as the page is ready, unless the letter was already filed. */
+  async #runWhenReady(): Promise<void> {
     const { controller } = this
-    // only then it is known whether the letter is filed
+    // Before the run has ended, `isFiled` may still change
     await controller?.running
     if (!controller || controller !== this.controller || !this.isOpen()) return
-    if (controller.isFiled) return this.#sayFiled()
-    this.#isArmed = controller.images.length > 0
+    if (controller.isFiled) return this.#showFiledStatus()
+    this.#isRunDue = controller.images.length > 0
     const page = await controller.refreshState()
     if (controller !== this.controller) return
     await this.#tryAutoRun(page)
-    // the poll may have been first
+    // The poll may have started the run
     await controller.running
   }
 
   async #tryAutoRun(page: ReportPageRead): Promise<void> {
     const { controller } = this
     if (showsSignOut(page)) this.#isSigningOut = false
-    // some sites let nobody sign in here
+    // Signing in may be impossible inside the launcher
     if (asksToSignIn(page)) this.#offer('browser', true)
-    if (!this.#isArmed || !controller) return
-    // After a submission the site goes to its list by itself, also while the form for the next letter is on its way
+    if (!this.#isRunDue || !controller) return
+    // After a submission the site opens its list by itself, even while the form for the next letter is loading
     const isAstray = this.#leftovers === 'possible' && controller.isUntried && page.success && page.onListPage
     if (isAstray) return this.#clearLeftovers(controller, page)
     if (!isReady(page)) return
-    if (this.#isSigningOut) return this.#say(stillSignedInStatus)
-    if (controller.isInDoubt(page)) return this.#say(doubtStatus)
-    this.#isArmed = false
-    const isClean = controller.isUploaded || isUntouched(page)
+    if (this.#isSigningOut) return this.#showStatus(stillSignedInStatus)
+    if (controller.isInDoubt(page)) return this.#showStatus(doubtStatus)
+    this.#isRunDue = false
+    const isClean = controller.isUploaded || isEmptyForm(page)
     if (this.#leftovers !== 'none' && !isClean) return this.#clearLeftovers(controller, page)
     this.#leftovers = 'none'
     this.#offer('browser', false)
     this.#offer('logout', true)
-    this.#say({ kind: 'info', text: this.autoSubmit ? '正在上传素材，随后会自动提交…' : '正在为您上传形象素材…' })
+    this.#showStatus({
+      kind: 'info',
+      text: this.autoSubmit ? '正在上传素材，随后会自动提交…' : '正在为您上传形象素材…',
+    })
     const result = await controller.runAutoSequence(() => this.autoSubmit)
     if (controller !== this.controller) return
     if (result.outcome === 'submitted') this.#showSubmitted()
-    else if (!controller.recorded) this.#say(statusAfter(result))
+    else if (!controller.recorded) this.#showStatus(statusAfter(result))
   }
 
   async #clearLeftovers(controller: DouyinReportController, page: ReportPageRead): Promise<void> {
     if (this.#leftovers === 'cleared') {
       controller.settleOn(page)
-      return this.#say(leftoverStatus)
+      return this.#showStatus(leftoverStatus)
     }
     this.#leftovers = 'cleared'
     this.#poll.stop()
     await this.webview.loadAnew()
     if (controller !== this.controller || !this.isOpen()) return
     this.#poll.start()
-    await this.#arm()
+    await this.#runWhenReady()
   }
 
-  /** The page may say what came of the click only some time later. */
+  /** Shows that the submission was recorded. The page may confirm it some time after the click. */
   #noteReceipt(controller: DouyinReportController, by: 'assistant' | 'user'): void {
     void this.#readHistory()
     if (controller !== this.controller) return
     this.#poll.stop()
     this.#offer('retry', false)
     if (by === 'assistant') this.#showSubmitted()
-    else this.#say(recordedStatus)
+    else this.#showStatus(recordedStatus)
   }
 
   #showSubmitted(status = statusAfter({ outcome: 'submitted' })): void {
     this.isDone = true
     this.#offer('list', true)
-    this.#say(status)
+    this.#showStatus(status)
   }
 
-  #sayFiled(): void {
+  #showFiledStatus(): void {
     const { upload, submit } = this.controller?.steps ?? noSteps
-    if (upload.status === 'pending') this.#say(filedBeforeStatus)
+    if (upload.status === 'pending') this.#showStatus(filedBeforeStatus)
     else if (submit.status === 'done') this.#showSubmitted(filedStatus)
-    else this.#say(doubtStatus)
+    else this.#showStatus(doubtStatus)
   }
 
-  /** Said once, so that the user can read what comes after it. */
-  #followNetwork(page: ReportPageRead): void {
-    if (isOffline(page) && !this.offers.has('retry')) this.#say(networkStatus)
+  /** Shows once that Douyin can't be reached, and offers a retry until it can. */
+  #reportNetwork(page: ReportPageRead): void {
+    if (isOffline(page) && !this.offers.has('retry')) this.#showStatus(networkStatus)
     this.#offer('retry', isOffline(page))
   }
 
-  /** A page that never gets ready needs the user; one that only takes its time does not. */
-  #followHoldUp(page: ReportPageRead): void {
-    if (!this.#isArmed) {
-      this.#heldUpSince = 0
+  /** Shows why the page can't be used, if this takes longer than loading normally does. */
+  #reportUnusablePage(page: ReportPageRead): void {
+    if (!this.#isRunDue) {
+      this.#unusableSince = 0
     } else if (isOffline(page) || this.webview.element?.state.trouble) {
-      // the user knows, and the page has all its time again afterwards
-      this.#heldUpSince = Date.now()
-    } else if (holdUpOf(page)) {
-      this.#heldUpSince ||= Date.now()
-      const isLong = Date.now() - this.#heldUpSince >= HOLD_UP_PATIENCE_MS
-      if (isLong) this.#say(statusAfter({ outcome: 'blocked', error: holdUpOf(page) }))
-    } else if (this.#heldUpSince) {
-      this.#heldUpSince = 0
-      this.#sayToSignIn()
+      // A message about this is already shown. Restart the timeout, so that the page gets its full time afterwards
+      this.#unusableSince = Date.now()
+    } else if (unusableReason(page)) {
+      this.#unusableSince ||= Date.now()
+      const isLong = Date.now() - this.#unusableSince >= UNUSABLE_PAGE_TIMEOUT_MS
+      const blocked = statusAfter({ outcome: 'blocked', error: unusableReason(page) })
+      if (isLong) this.#showStatus(this.controller?.isInDoubt(page) ? doubtStatus : blocked)
+    } else if (this.#unusableSince) {
+      this.#unusableSince = 0
+      this.#showSignInStatus()
     }
   }
 
-  #followWebview(trouble: ViewTrouble | null): void {
-    if (trouble && !this.controller?.isFiled) {
+  #handleWebviewState(problem: ViewProblem | null): void {
+    if (problem && !this.controller?.isFiled) {
       this.#offer('browser', true)
-      this.#say(troubleStatus(trouble))
-      // so that the end of the trouble ends the words about it, too
-      this.#heldUpSince ||= Date.now()
+      this.#showStatus(problemStatus(problem))
+      // `#reportUnusablePage` replaces this message when the page works again
+      this.#unusableSince ||= Date.now()
     } else {
       this.#modal?.redraw()
     }
   }
 
-  #sayToSignIn(): void {
-    const trouble = this.webview.element?.state.trouble
-    this.#say(trouble ? troubleStatus(trouble) : signInStatus)
+  #showSignInStatus(): void {
+    const problem = this.webview.element?.state.trouble
+    this.#showStatus(problem ? problemStatus(problem) : signInStatus)
   }
 
   readonly #actions: PanelActions = {
@@ -320,8 +326,8 @@ export class DouyinReportPanel {
     }
     this.controller?.setImages(picked.files, picked.folder)
     this.#offer('pick', false)
-    this.#say({ kind: 'info', text: `已选好 ${picked.files.length} 张图片，扫码登录后会自动上传。` })
-    await this.#arm()
+    this.#showStatus({ kind: 'info', text: `已选好 ${picked.files.length} 张图片，扫码登录后会自动上传。` })
+    await this.#runWhenReady()
   }
 
   async #logout(): Promise<void> {
@@ -331,30 +337,30 @@ export class DouyinReportPanel {
     this.#isSigningOut = true
     if (this.isOpen()) this.#poll.start()
     this.#offer('logout', false)
-    this.#say({ kind: 'info', text: '已退出当前抖音账号，请在下方重新扫码登录。' })
-    // the page of the account before looks as if somebody were signed in
+    this.#showStatus({ kind: 'info', text: '已退出当前抖音账号，请在下方重新扫码登录。' })
+    // The page of the previous account still looks signed in
     await this.webview.loadAnew()
-    await this.#arm()
+    await this.#runWhenReady()
   }
 
-  /** The user has looked: the site does not have the letter. */
+  /** Files the letter again, after the user hasn't found it in the site's list. */
   async #fileAgain(): Promise<void> {
     this.controller?.startOver()
-    this.#say({ kind: 'info', text: '正在重新打开报备页…' })
+    this.#showStatus({ kind: 'info', text: '正在重新打开报备页…' })
     await this.webview.loadAnew()
     if (!this.isOpen()) return
     this.#poll.start()
-    await this.#arm()
+    await this.#runWhenReady()
   }
 
   async #retryNetwork(): Promise<void> {
     this.#offer('retry', false)
-    this.#say({ kind: 'info', text: '正在重新连接抖音…' })
+    this.#showStatus({ kind: 'info', text: '正在重新连接抖音…' })
     await this.webview.loadAnew()
     const page = await this.controller?.refreshState()
-    if (page && isOffline(page)) return this.#followNetwork(page)
-    this.#say({ kind: 'info', text: '已重新连接，请在下方页面扫码登录。' })
-    await this.#arm()
+    if (page && isOffline(page)) return this.#reportNetwork(page)
+    this.#showStatus({ kind: 'info', text: '已重新连接，请在下方页面扫码登录。' })
+    await this.#runWhenReady()
   }
 
   #offer(offer: Offer, isOffered: boolean): void {
@@ -363,7 +369,7 @@ export class DouyinReportPanel {
     this.#modal?.redraw()
   }
 
-  #say(status: Status): void {
+  #showStatus(status: Status): void {
     this.status = status
     const isInDoubt = status === doubtStatus || status === filedBeforeStatus
     if (isInDoubt) this.#offer('list', true)

@@ -1,11 +1,11 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
-import { browserAddress, browserButton, browserContent, stepButtons } from '../../components/browser/browser.ts'
-import { withSigns } from '../../components/signs.ts'
+import { browserAddress, browserButton, browserContent, historyButtons } from '../../components/browser/browser.ts'
+import { emojiToIcons } from '../../components/emoji-icons.ts'
 import { REPORT_URL } from './report-address.ts'
 import type { DouyinReportPanel } from './report-panel.ts'
 import { noSteps, STEP_ORDER, type StepId, type Steps, stepLabels } from './steps.ts'
 
-/** Ways out that are shown only where they lead somewhere. */
+/** Buttons that are shown only when they are of use. */
 export type Offer = 'pick' | 'logout' | 'browser' | 'retry' | 'list' | 'again'
 
 export type PanelActions = Readonly<Record<Offer | 'close' | 'manual' | 'site', () => unknown>> & {
@@ -23,7 +23,7 @@ export function filingPanel(panel: DouyinReportPanel, actions: PanelActions): Te
           title="关闭（不影响启动器）" aria-label="关闭" @click=${actions.close}>✕</button>
       </div>
       <ol class="filing-steps">${STEP_ORDER.map(id => stepItem(id, controller?.steps ?? noSteps))}</ol>
-      <p id="douyin-report-status" data-kind=${status.kind} role="status"><span>${withSigns(status.text)}</span></p>
+      <p id="douyin-report-status" data-kind=${status.kind} role="status"><span>${emojiToIcons(status.text)}</span></p>
       ${isDone ? whatComesNext(actions) : nothing}
       ${bar(panel, actions)}
       ${browserContent('douyin-report-webview', webview.element)}
@@ -33,13 +33,13 @@ export function filingPanel(panel: DouyinReportPanel, actions: PanelActions): Te
 
 function stepItem(id: StepId, steps: Steps): TemplateResult {
   const { status, detail } = steps[id]
-  const signs = { pending: '•', active: '⏳', done: '✅', failed: '⚠️' } as const
+  const icons = { pending: '•', active: '⏳', done: '✅', failed: '⚠️' } as const
   return html`
     <li class="filing-step" data-douyin-step=${id} data-status=${status}>
-      <span class="icon" aria-hidden="true">${signs[status]}</span>
+      <span class="icon" aria-hidden="true">${icons[status]}</span>
       <strong>${stepLabels[id]}</strong>
       <span class="filing-detail" title=${detail || nothing}>${
-        detail ? html`<span class="visually-hidden"> · </span>${withSigns(detail)}` : nothing
+        detail ? html`<span class="visually-hidden"> · </span>${emojiToIcons(detail)}` : nothing
       }</span>
     </li>
   `
@@ -49,7 +49,7 @@ function whatComesNext({ site, close }: PanelActions): TemplateResult {
   return html`
     <section id="douyin-report-done">
       <img src="assets/spot-stamp.svg" alt="">
-      <strong>${withSigns('✅ 已提交成功，这个窗口可以关掉了')}</strong>
+      <strong>${emojiToIcons('✅ 已提交成功，这个窗口可以关掉了')}</strong>
       <ol>
         <li>接下来等抖音审核就行，通常 1~24 小时出结果。</li>
         <li>通过后抖音会给您发一条 <b>「通知消息」</b>（抖音 APP →「我」→ 右上角消息）。</li>
@@ -72,7 +72,7 @@ function bar({ webview, autoSubmit, offers }: DouyinReportPanel, actions: PanelA
   `
   return html`
     <div class="browser-bar">
-      ${stepButtons(element, 'btn-douyin-report')}
+      ${historyButtons(element, 'btn-douyin-report')}
       ${browserButton({ id: 'btn-douyin-report-reload', ...reload })}
       ${browserAddress('douyin-report-address', REPORT_URL)}
       <label class="checkbox">

@@ -20,7 +20,7 @@ export const noSteps: Steps = {
   submit: pending,
 }
 
-/** A page that was loaded anew, or a sign-in that has ended, takes back what was done there. */
+/** Updates the steps to what the page shows. Steps that a reload or a sign-out has undone are pending again. */
 export function stepsOnPage(steps: Steps, images: number, page: ReportPageState): Steps {
   const isSignedIn = page.loggedIn && !page.loginModalVisible
   const login: Step = isSignedIn
@@ -34,7 +34,6 @@ export function stepsOnPage(steps: Steps, images: number, page: ReportPageState)
   return { ...steps, login, commitment: isPromised ? steps.commitment : pending }
 }
 
-/** Titles of the steps. */
 export const stepLabels: Readonly<Record<StepId, string>> = {
   images: '准备图片',
   login: '扫码登录',
@@ -43,5 +42,5 @@ export const stepLabels: Readonly<Record<StepId, string>> = {
   submit: '提交',
 }
 
-/** The same in a sentence. */
+/** Names of the steps for use within a sentence. */
 export const stageNames: typeof stepLabels = { ...stepLabels, login: '登录', upload: '上传图片' }

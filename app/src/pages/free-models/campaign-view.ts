@@ -4,23 +4,23 @@ import { icon } from '../../components/icon.ts'
 import { showModal } from '../../components/modal.ts'
 import { i18n } from '../../services/i18n.ts'
 import { campaignId, campaignTitle, getCountdown, getCoverUrl, lastFreeDay, offerOf, priceText } from './campaign.ts'
-import { formatFileSize } from './figures.ts'
+import { formatFileSize } from './download-stats.ts'
 
-export interface CampaignActs {
-  /** Downloads the model if it is bought or still free, and leads to the shop otherwise. */
-  take(campaign: FreeCampaign): void
+export interface CampaignActions {
+  /** Downloads a model that is bought or free. Opens the shop for other models. */
+  getModel(campaign: FreeCampaign): void
   showDetail(campaign: FreeCampaign): void
 }
 
-/** A model card whose picture opens the details. */
-export function renderCampaignCard(campaign: FreeCampaign, acts: CampaignActs): TemplateResult {
+/** Renders the card of a free model. Its image opens the details. */
+export function renderCampaignCard(campaign: FreeCampaign, actions: CampaignActions): TemplateResult {
   const offer = offerOf(campaign)
   const countdown = offer === 'active' && getCountdown(campaign)
   const isFree = offer !== 'expired'
   const title = campaignTitle(campaign)
   return html`
     <article class="model-card campaign-card ${isFree ? '' : 'is-expired'}" data-campaign-id=${campaignId(campaign)}>
-      <button class="cover-button campaign-cover" type="button" title=${title} @click=${() => acts.showDetail(campaign)}>
+      <button class="cover-button campaign-cover" type="button" title=${title} @click=${() => actions.showDetail(campaign)}>
         <span class="model-icon-wrap">
           <img class="model-icon-img" src=${getCoverUrl(campaign)} alt="" loading="lazy" @error=${showPlaceholder} />
         </span>
@@ -32,7 +32,7 @@ export function renderCampaignCard(campaign: FreeCampaign, acts: CampaignActs): 
         <div class="model-info"><span>${i18n.t('freeModels.until', { day: lastFreeDay(campaign) })}</span></div>
       </div>
       <div class="model-actions">
-        <button class="btn btn-primary btn-launch" type="button" @click=${() => acts.take(campaign)}>
+        <button class="btn btn-primary btn-launch" type="button" @click=${() => actions.getModel(campaign)}>
           ${isFree ? icon('download', '⬇') : icon('shopping-bag', '🛒')}${actionText(campaign)}
         </button>
       </div>
@@ -40,7 +40,7 @@ export function renderCampaignCard(campaign: FreeCampaign, acts: CampaignActs): 
   `
 }
 
-export async function showCampaignDetail(campaign: FreeCampaign, acts: CampaignActs): Promise<void> {
+export async function showCampaignDetail(campaign: FreeCampaign, actions: CampaignActions): Promise<void> {
   const wantsIt = await showModal<boolean>({
     content: dialog => html`
       <div class="dialog dialog-campaign" tabindex="-1">
@@ -55,7 +55,7 @@ export async function showCampaignDetail(campaign: FreeCampaign, acts: CampaignA
       </div>
     `,
   })
-  if (wantsIt) acts.take(campaign)
+  if (wantsIt) actions.getModel(campaign)
 }
 
 function detailList(campaign: FreeCampaign): TemplateResult {
@@ -88,10 +88,10 @@ function actionText(campaign: FreeCampaign): string {
   return i18n.t(texts[offerOf(campaign)], { price: priceText(campaign) })
 }
 
-/** Once: a placeholder that is missing too stays as it is. */
+/** Shows the placeholder for a missing image. Does it once, since the placeholder may be missing too. */
 function showPlaceholder({ currentTarget }: Event): void {
-  const picture = currentTarget as HTMLImageElement
-  if (!picture.src.endsWith(placeholder)) picture.src = placeholder
+  const image = currentTarget as HTMLImageElement
+  if (!image.src.endsWith(placeholder)) image.src = placeholder
 }
 const placeholder = 'assets/placeholder.png'
 

@@ -17,18 +17,18 @@ export function lastFreeDay({ free_until, free_end_date }: FreeCampaign): string
   return free_until || free_end_date || ''
 }
 
-/** The last free day counts as a whole. One that nobody can read ends nothing. */
+/** Returns whether the model is still free, until the end of the last day. An unreadable date counts as active. */
 export function getCampaignStatus(campaign: FreeCampaign, now = Date.now()): 'active' | 'expired' {
   return now > endOf(campaign) ? 'expired' : 'active'
 }
 
-/** What the user can have here. Who has bought the model has all of it, which is more than a free one. */
+/** Returns how the user can get the model. A bought model isn't offered for free, since it contains more. */
 export function offerOf(campaign: FreeCampaign): 'bought' | 'active' | 'expired' {
   const { product_id = '' } = campaign
   return configService.isProductPurchased(product_id) ? 'bought' : getCampaignStatus(campaign)
 }
 
-/** How long the model is still free; empty when nobody knows. */
+/** Describes how long the model is still free. Empty when the campaign is over or its end is unknown. */
 export function getCountdown(campaign: FreeCampaign, now = Date.now()): string {
   const left = endOf(campaign) - now
   if (!(left > 0)) return ''

@@ -6,15 +6,15 @@ import { icon } from '../../components/icon.ts'
 import { Modal, showModal } from '../../components/modal.ts'
 import { i18n } from '../../services/i18n.ts'
 import { campaignTitle, getCoverUrl } from './campaign.ts'
+import { downloadStats } from './download-stats.ts'
 import { getExternalDownloadInfo, getExternalDownloadInstructions } from './external-download.ts'
-import { downloadFigures } from './figures.ts'
 
-/** A running download. There is no way out of it but its end. */
+/** Shows the progress of a download. The user can't close this dialog. */
 export class DownloadDialog {
   readonly #campaign: FreeCampaign
   readonly #modal: Modal<never>
   #percent: number | null = null
-  #figures = ''
+  #stats = ''
 
   constructor(campaign: FreeCampaign) {
     this.#campaign = campaign
@@ -24,7 +24,7 @@ export class DownloadDialog {
 
   update(progress: ProgressMessage): void {
     this.#percent = progress.percent ?? this.#percent
-    this.#figures = downloadFigures(progress) || this.#figures
+    this.#stats = downloadStats(progress) || this.#stats
     this.#modal.redraw()
   }
 
@@ -48,7 +48,7 @@ export class DownloadDialog {
             <span role="status">${percent === null ? i18n.t('freeModels.preparing') : `${percent}%`}</span>
           </div>
           <div class="progress"><div class="progress-fill" style="width: ${percent ?? 0}%"></div></div>
-          <div class="progress-line"><span class="field-hint">${this.#figures || '\u00a0'}</span></div>
+          <div class="progress-line"><span class="field-hint">${this.#stats || '\u00a0'}</span></div>
         </div>
       </div>
     `
@@ -76,7 +76,7 @@ const ends = {
   },
 } as const
 
-/** True when the user wants to see the model. */
+/** Shows how a download has ended. True when the user wants to see the model. */
 export async function showDownloadEnd(end: keyof typeof ends, text: string): Promise<boolean> {
   const { art, title, headline, button } = ends[end]
   const isGood = end !== 'error'
@@ -89,7 +89,7 @@ export async function showDownloadEnd(end: keyof typeof ends, text: string): Pro
   return answer === true
 }
 
-/** The model waits elsewhere; one click marks the link or the code whole. */
+/** Shows the cloud disk link of a model. One click selects the whole link or code. */
 export async function showExternalDownloadModal(campaign: FreeCampaign, answer: FreeModelDelivery): Promise<void> {
   const info = getExternalDownloadInfo(answer)
   const row = (label: string, value: string) =>

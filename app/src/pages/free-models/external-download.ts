@@ -2,7 +2,7 @@ import type { FreeModelDelivery } from '../../../../shared/free-models.ts'
 import { firstFilledText, recordOf, type UnknownRecord } from '../../../../shared/records.ts'
 import { i18n } from '../../services/i18n.ts'
 
-/** Where the user fetches a free model by hand. Empty texts are unknown. */
+/** Where the user can download a free model from a cloud disk. Unknown values are empty. */
 export interface ExternalDownloadInfo {
   readonly link: string
   readonly extractCode: string
@@ -16,7 +16,7 @@ export function isExternalDownloadResult(answer: FreeModelDelivery): boolean {
   return external_download === true || requires_external_download === true || code === 'FREE_MODEL_EXTERNAL_DOWNLOAD'
 }
 
-/** The service has told it in several places and under several names. */
+/** Reads the cloud disk link from an answer. Versions of the service use different members for it. */
 export function getExternalDownloadInfo(answer: FreeModelDelivery): ExternalDownloadInfo {
   const reply: UnknownRecord = { ...answer }
   const data = recordOf(reply.data)
@@ -37,7 +37,7 @@ export function getExternalDownloadInfo(answer: FreeModelDelivery): ExternalDown
   }
 }
 
-/** Some texts of the service tell programs, not people, what to do with the link. */
+/** Returns the instructions for the user. Replaces those that the service has written for the launcher. */
 export function getExternalDownloadInstructions({ instructions }: ExternalDownloadInfo): string {
   const isForPrograms = instructions.includes('启动器') && /网盘|链接/.test(instructions)
   return instructions && !isForPrograms ? instructions : i18n.t('freeModels.openLinkOutside')

@@ -2,10 +2,10 @@ import { html, type TemplateResult } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { Generation } from '../../../../shared/async/generation.ts'
 import type { FreeCampaign } from '../../../../shared/free-models.ts'
-import { cardsToCome } from '../../components/cards-to-come.ts'
 import { icon } from '../../components/icon.ts'
-import { LongList } from '../../components/long-list.ts'
+import { InfiniteList } from '../../components/infinite-list.ts'
 import { showView } from '../../components/show-view.ts'
+import { skeletonCards } from '../../components/skeleton-cards.ts'
 import { pageContainer } from '../../js/page-containers.ts'
 import { pageObjects } from '../../js/page-objects.ts'
 import { apiService } from '../../services/api-service.ts'
@@ -14,7 +14,7 @@ import { reasonOf } from '../../services/user-language.ts'
 import { isProgressOf } from '../../utils/download-progress.ts'
 import { closeToasts, showToast, showWarning } from '../../utils/toast.ts'
 import { modelsPage } from '../models/models-page.ts'
-import { hasModelFolder } from '../shop/model-folder.ts'
+import { ensureModelFolder } from '../shop/model-folder.ts'
 import { shopPage } from '../shop/shop-page.ts'
 import { campaignId, getCampaignStatus, getCoverUrl, offerOf } from './campaign.ts'
 import { renderCampaignCard, showCampaignDetail } from './campaign-view.ts'
@@ -22,18 +22,18 @@ import { DownloadDialog, showDownloadEnd, showExternalDownloadModal } from './do
 import { isExternalDownloadResult } from './external-download.ts'
 import './free-models.css'
 
-/** Models that cost nothing until a day. */
+/** Lists the models that are free until a certain day. */
 export class FreeModelsPage {
   campaigns: readonly FreeCampaign[] = []
   initialized = false
   readonly #loads = new Generation()
   #isLoading = true
-  /** Why the last attempt brought no list; empty when it did. */
+  /** Why the last load has failed. Empty when it has succeeded. */
   #failure = ''
   #redraw = () => {}
-  readonly #shown = new LongList(() => this.#redraw())
+  readonly #shown = new InfiniteList(() => this.#redraw())
 
-  /** The shell calls it on each switch to the page. */
+  /** Called by the shell each time the user opens the page. */
   async init(): Promise<void> {
     if (!this.initialized) this.#redraw = showView(pageContainer('free-models'), () => this.#view(), 'window')
     this.initialized = true
@@ -49,22 +49,22 @@ export class FreeModelsPage {
     if (!load.current) return
     this.#failure = answer.success ? '' : reasonOf(answer) || i18n.t('freeModels.failed')
     if (answer.success) this.campaigns = answer.campaigns
-    // What was bought elsewhere is not offered for money
+    // Models that were bought on another computer must not be offered for sale
     void shopPage.syncRemotePurchases().then(() => this.#redraw())
-    // A list that could not be renewed is still of use
+    // Keep the previous list and only show a warning
     if (this.#failure && this.campaigns.length > 0) showWarning(this.#failure)
     this.#isLoading = false
     this.#redraw()
   }
 
   showCampaignDetail(campaign: FreeCampaign): void {
-    void showCampaignDetail(campaign, this.#acts)
+    void showCampaignDetail(campaign, this.#actions)
   }
 
   async downloadFreeModel(campaign: FreeCampaign): Promise<void> {
-    // the card may have been drawn while it was still free
+    // The campaign may have ended since the card was rendered
     if (getCampaignStatus(campaign) !== 'active') return showToast(i18n.t('freeModels.overAlready'))
-    if (!(await hasModelFolder())) return
+    if (!(await ensureModelFolder())) return
     const dialog = new DownloadDialog(campaign)
     const id = campaignId(campaign)
     const life = new AbortController()
@@ -88,7 +88,7 @@ export class FreeModelsPage {
     }
   }
 
-  /** The shop reads its list at each visit; only then can it show a product. */
+  /** Opens the product in the shop. The shop loads its products only when the user opens its page. */
   async redirectToShop({ product_id }: FreeCampaign): Promise<void> {
     await pageObjects.app.switchPage('store')
     if (product_id !== undefined && shopPage.findProductById(product_id)) {
@@ -96,8 +96,8 @@ export class FreeModelsPage {
     }
   }
 
-  readonly #acts = {
-    take: (campaign: FreeCampaign) => {
+  readonly #actions = {
+    getModel: (campaign: FreeCampaign) => {
       const { product_id = '', product_name, character_name } = campaign
       const product = { product_id, product_name, character_name, cover_url: getCoverUrl(campaign) }
       const ways = {
@@ -128,14 +128,14 @@ export class FreeModelsPage {
 
   #list() {
     if (this.campaigns.length === 0) {
-      if (!this.#isLoading) return this.#nothing()
-      return html`<span class="visually-hidden" role="status">${i18n.t('freeModels.loading')}</span>${cardsToCome()}`
+      if (!this.#isLoading) return this.#emptyState()
+      return html`<span class="visually-hidden" role="status">${i18n.t('freeModels.loading')}</span>${skeletonCards()}`
     }
-    const card = (campaign: FreeCampaign) => renderCampaignCard(campaign, this.#acts)
+    const card = (campaign: FreeCampaign) => renderCampaignCard(campaign, this.#actions)
     return this.#shown.view(this.campaigns, campaigns => repeat(campaigns, campaignId, card))
   }
 
-  #nothing(): TemplateResult {
+  #emptyState(): TemplateResult {
     const retry = html`
       <button class="btn" type="button" @click=${() => this.loadCampaigns()}>
         ${icon('refresh-cw', '🔄')}${i18n.t('freeModels.refresh')}

@@ -2,12 +2,12 @@ import { expect, it, vi } from 'vitest'
 import type { FreeModelDelivery } from '../../../../shared/free-models.ts'
 import { useTexts } from '../../i18n/use-texts.ts'
 import { campaignId, getCampaignStatus, getCountdown, getCoverUrl, priceText } from './campaign.ts'
+import { downloadStats } from './download-stats.ts'
 import {
   getExternalDownloadInfo,
   getExternalDownloadInstructions,
   isExternalDownloadResult,
 } from './external-download.ts'
-import { downloadFigures } from './figures.ts'
 
 vi.mock('../../config/addresses.ts', () => ({
   addresses: { shopWebOrigin: 'https://shop.example', shopFileOrigin: 'https://files.example' },
@@ -40,7 +40,7 @@ it.each([
   [{ downloaded: 5_242_880, total: 10_485_760, speed: 2_097_152 }, '5.00 / 10.00 MB | 2.00 MB/s | 剩余 3秒'],
   [{ downloaded: 5_242_880, total: 10_485_760, speed: 0 }, ''],
 ])('tells how far a download is: %o', (progress, expected) => {
-  expect(downloadFigures({ type: 'progress', ...progress })).toBe(expected)
+  expect(downloadStats({ type: 'progress', ...progress })).toBe(expected)
 })
 
 it('finds where the model waits, wherever the answer says it', () => {

@@ -3,8 +3,8 @@ import {
   browserAddress,
   browserButton,
   browserContent,
+  historyButtons,
   missingAddress,
-  stepButtons,
 } from '../../components/browser/browser.ts'
 import { showSite } from '../../components/browser/show-site.ts'
 import { icon } from '../../components/icon.ts'
@@ -15,7 +15,7 @@ import { i18n } from '../../services/i18n.ts'
 import type { LazyWebview } from '../../utils/lazy-webview.ts'
 import { openExternalUrl } from '../../utils/open-external-url.ts'
 
-/** The maker's shops outside China: the one on Booth inside the launcher, the one on Etsy in the user's browser. */
+/** The maker's shops outside China. Booth opens inside the launcher, Etsy in the user's browser. */
 export class GlobalShopPage {
   readonly boothUrl = addresses.boothShop
   readonly etsyUrl = addresses.etsyShop
@@ -29,13 +29,13 @@ export class GlobalShopPage {
     this.webview = showSite({
       page: 'global-shop',
       address: this.boothUrl,
-      placeId: 'global-shop-webview',
+      placeholderId: 'global-shop-webview',
       partition: 'persist:globalshop',
       view: webview => this.#view(webview),
     })
   }
 
-  /** Etsy leads out of the launcher, so its tab never becomes the current one. */
+  /** Opens Etsy in the user's browser. Booth stays the selected tab. */
   switchTab(tab: 'booth' | 'etsy'): void {
     if (tab === 'etsy') this.openExternal(this.etsyUrl)
   }
@@ -63,7 +63,7 @@ export class GlobalShopPage {
             <button class="global-shop-tab" type="button" role="tab" aria-selected="false" data-tab="etsy"
               @click=${() => this.switchTab('etsy')}>Etsy${icon('arrow-up-right')}</button>
           </div>
-          ${stepButtons(webview, 'btn-global-shop')}
+          ${historyButtons(webview, 'btn-global-shop')}
           ${browserButton({
             id: 'btn-global-shop-refresh',
             icon: 'refresh-cw',
@@ -88,7 +88,7 @@ export class GlobalShopPage {
 
 export const globalShopPage = new GlobalShopPage()
 
-/** The sidebar knows itself when it may show the shop. */
+/** Updates the sidebar, which decides whether the shop is shown. */
 export function updateGlobalShopNavVisibility(): void {
   pageObjects.app.renderLauncherNav()
 }

@@ -1,23 +1,23 @@
-import type { UserInfoRead } from '../../../../shared/letters.ts'
+import { ordersOfModel, type UserInfo } from '../../../../shared/letters.ts'
 import { recordOf, textOf, type UnknownRecord } from '../../../../shared/records.ts'
 import type { ModelCatalogEntry } from '../../../bridge/models.ts'
 
-/** A model that was bought or started, and its order. */
+/** A model that was bought or started, and one of its orders. */
 export interface Character {
   readonly name: string
   readonly orderId: string
   readonly wherebuy: string
 }
 
-/** Earlier launchers have kept them as a list. */
-export function charactersIn(userInfo: UserInfoRead): readonly Character[] {
-  const characters = userInfo.success ? userInfo.characters : {}
-  const entries: readonly [string, unknown][] = Array.isArray(characters)
-    ? characters.filter(entry => recordOf(entry).order_id).map(entry => [nameIn(recordOf(entry)), entry])
-    : Object.entries(recordOf(characters))
-  return [...new Map(entries)]
-    .filter(([name]) => name !== '')
-    .map(([name, entry]) => characterOf(name, recordOf(entry)))
+/** Lists the orders of all models, each model's newest order last. Earlier launchers have stored a list. */
+export function charactersIn({ characters }: Pick<UserInfo, 'characters'>): readonly Character[] {
+  const orders = Array.isArray(characters)
+    ? characters.map(recordOf).flatMap(entry => (entry.order_id ? characterOf(nameIn(entry), entry) : []))
+    : Object.entries(recordOf(characters)).flatMap(([name, entry]) =>
+        ordersOfModel(entry).map(order => characterOf(name, order)),
+      )
+  const known = new Map(orders.map(order => [JSON.stringify([order.name, order.orderId]), order]))
+  return [...known.values()].filter(({ name }) => name !== '')
 }
 
 function nameIn({ characterenum, character_name, name }: UnknownRecord): string {
@@ -28,7 +28,7 @@ function characterOf(name: string, { order_id, wherebuy, where_buy }: UnknownRec
   return { name, orderId: String(order_id ?? ''), wherebuy: textOf(wherebuy) || textOf(where_buy) }
 }
 
-/** Under this name a model has its letters. */
+/** Returns the name under which the letter service knows a model. */
 export function characterName({ product_name, model_name, name }: ModelCatalogEntry): string {
   return product_name || model_name || name
 }

@@ -1,13 +1,13 @@
 import { addresses } from '../../config/addresses.ts'
 
-/** What the form for letters, and the guide to the streamer's ID, say and go by. */
+/** Texts, options and limits of the application form and of the streamer ID guide. */
 export const letterForm = {
-  /** Milliseconds between leaving the field and the check. */
+  /** Milliseconds after the user has left the field until the ID is checked. */
   STREAMER_ID_VERIFY_DEBOUNCE_MS: 800,
   STREAMER_ID_FIELD_NAME: 'streamer_id',
   PLATFORM_FIELD_NAME: 'platform',
   DEFAULT_APPLY_PLATFORM: '抖音',
-  /** They say which letter an edit changes. */
+  /** Fields that identify the letter, so an edit can't change them. */
   EDIT_LOCKED_FIELDS: ['character_name', 'order_id'],
   PLATFORM_OPTIONS: options('抖音', 'TT语音', '快手', 'B站', '其他'),
   WHEREBUY_OPTIONS: options('淘宝', 'orvalmart', '启动器-商城', '启动器-皮套商城', '免费模型激活'),
@@ -65,7 +65,7 @@ export const letterForm = {
   DOUYIN_UID_TUTORIAL_IMAGE_URL: addresses.streamerIdPicture,
   UID_IMAGE_MIN_ZOOM: 1,
   UID_IMAGE_MAX_ZOOM: 6,
-  /** One notch of the wheel. */
+  /** Factor by which one notch of the mouse wheel zooms. */
   UID_IMAGE_WHEEL_FACTOR: 1.18,
 } as const
 

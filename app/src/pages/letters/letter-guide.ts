@@ -3,7 +3,7 @@ import { openExternalUrl } from '../../utils/open-external-url.ts'
 import { DOUYIN_TUTORIAL_URL } from './guides.ts'
 import { letterForm } from './letter-form.ts'
 
-/** What a letter is good for, and the way to it. */
+/** Explains what an authorisation letter is for and how to get it. */
 export function letterGuide(): TemplateResult {
   const showCompanionGuide = () => openExternalUrl(letterForm.LIVE_COMPANION_USAGE_TUTORIAL_URL)
   return html`

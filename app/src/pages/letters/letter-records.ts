@@ -2,7 +2,7 @@ import type { AuthRecord } from '../../../../shared/letters.ts'
 import { isRecord } from '../../../../shared/records.ts'
 import { isDouyinPlatform, requiresAuthDocument } from './platforms.ts'
 
-/** What the form gets of a letter. */
+/** Details of a letter that the application form is filled with. */
 export interface LetterPreset {
   readonly order_id?: string
   readonly character_name?: string
@@ -15,21 +15,21 @@ export interface LetterPreset {
 }
 
 export interface ListedLetter extends AuthRecord {
-  /** Known from the order alone: the service could not be asked. */
-  readonly isUnread?: boolean
-  /** The model is bought, and nobody has applied for a letter yet. */
+  /** True when the letter service couldn't be asked, so that only the order is known. */
+  readonly isStatusUnknown?: boolean
+  /** True when the model is bought but no letter was applied for. */
   readonly isNew?: boolean
 }
 
-/** What a row of the list says and offers. */
+/** Texts and buttons of a letter's row in the list. */
 export interface RecordRow {
   readonly status: { readonly text: string; readonly className: string }
-  /** The service could not be asked, so nobody knows where the letter stands. */
-  readonly isUnread: boolean
+  /** True when the letter's status is unknown because the letter service couldn't be asked. */
+  readonly isStatusUnknown: boolean
   readonly canDownload: boolean
-  /** What stands between the letter and its download, other than the review; may be empty. */
+  /** Why the letter can't be downloaded, other than a pending review. Empty when there is no such reason. */
   readonly warning: string
-  /** Whether the model may be used in Douyin's own program, or could be. */
+  /** `authorized` when Douyin's own streaming program may use the model, `open` when this can be requested. */
   readonly companion: 'authorized' | 'open' | null
 }
 
@@ -38,24 +38,30 @@ export function rowOf(record: ListedLetter, isLoading: boolean): RecordRow {
   const isDouyin = isDouyinPlatform(platform)
   const isApproved = !isLoading && Number(is_auth) === 1
   const canDownload = isApproved && Number(is_allowed) === 1
-  const isUnread = !isLoading && record.isUnread === true
-  const isKnown = !isLoading && !isUnread && !record.isNew
+  const isStatusUnknown = !isLoading && record.isStatusUnknown === true
+  const isKnown = !isLoading && !isStatusUnknown && !record.isNew
   const isWaiting = isKnown && !canDownload && Number(is_auth) !== -1 && requiresAuthDocument(platform)
   const lacksDetails = !streamer_name || (isDouyin && !streamer_id)
   return {
-    status: isLoading ? loading : isUnread ? unread : record.isNew ? notApplied : statusOf(is_auth, platform),
-    isUnread,
+    status: isLoading
+      ? loading
+      : isStatusUnknown
+        ? statusUnknown
+        : record.isNew
+          ? notApplied
+          : statusOf(is_auth, platform),
+    isStatusUnknown,
     canDownload,
-    warning: !isWaiting ? '' : lacksDetails ? incomplete : isApproved ? heldBack : '',
+    warning: !isWaiting ? '' : lacksDetails ? incomplete : isApproved ? restricted : '',
     companion: isApproved && isDouyin ? (isLiveCompanionAuthorized(record) ? 'authorized' : 'open') : null,
   }
 }
 
 const loading = { text: '加载中...', className: 'status-pending' }
-const unread = { text: '暂时读不到状态', className: 'status-pending' }
+const statusUnknown = { text: '暂时读不到状态', className: 'status-pending' }
 const notApplied = { text: '尚未申请', className: 'status-not-required' }
 const incomplete = '资料未填完，点「编辑」补全'
-const heldBack = '使用授权已被限制，暂时不能下载，请联系客服咨询'
+const restricted = '使用授权已被限制，暂时不能下载，请联系客服咨询'
 
 function statusOf(isAuth: AuthRecord['is_auth'], platform: AuthRecord['platform']): RecordRow['status'] {
   if (!requiresAuthDocument(platform)) return { text: '该平台无需授权书', className: 'status-not-required' }
@@ -68,7 +74,7 @@ export function isLiveCompanionAuthorized({ live_companion_state }: AuthRecord):
   return live_companion_state === 'authorized'
 }
 
-/** Says since when, and that a click changes the streamer. */
+/** Tooltip of the live companion button: when the model was authorised, and that a click changes the streamer. */
 export function liveCompanionTitle({ live_companion_receipt }: AuthRecord): string {
   const { distributed_at, holder_count = '' } = isRecord(live_companion_receipt) ? live_companion_receipt : {}
   return [
@@ -80,7 +86,7 @@ export function liveCompanionTitle({ live_companion_receipt }: AuthRecord): stri
   ].join('\n')
 }
 
-/** What the buttons of a row carry, by the names of their `data-` attributes. */
+/** Returns the `data-` attributes that pass a letter from its row's buttons to the application form. */
 export function recordPresetAttributes(record: AuthRecord) {
   const { order_id = '', characterenum = '', streamer_name, streamer_id, party_name, mail, platform } = record
   return {

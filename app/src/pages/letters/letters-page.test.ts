@@ -7,7 +7,7 @@ vi.mock('../../utils/toast.ts')
 vi.mock('../filing/report-panel.ts', () => ({}))
 vi.mock('../../js/page-containers.ts', () => ({ pageContainer: () => null }))
 vi.mock('../../components/show-view.ts', () => ({ showView: (_place: null, view: () => void) => view }))
-/** What the page has shown last. */
+/** The list that the page has rendered last. */
 const shown = vi.hoisted(() => ({ list: {} as RecordList }))
 vi.mock('./records-view.ts', () => ({ renderRecords: (list: RecordList) => Object.assign(shown, { list }) }))
 
@@ -30,6 +30,19 @@ test('letters whose state cannot be read are told, until it can', async () => {
   )
 })
 
+test('orders that cannot be read are no empty list, and a list that is there stays', async () => {
+  vi.spyOn(configService, 'getVtsPath').mockReturnValue('/vts')
+  const unread = { success: false, error: '磁盘未连接' }
+  const read = { success: true, user_info: {}, characters: { 琥珀狐: { order_id: 'A1' } } }
+  bridge.reset({ getUserInfo: [unread, read, unread], getAuthRecordsByOrder: [[{ order_id: 'A1', is_auth: 1 }]] })
+  const page = new DouyinPage()
+  await page.init()
+  expect([shown.list, bridge.journal]).toEqual([{ kind: 'failed', reason: '磁盘未连接' }, ['getUserInfo']])
+  for (const _visit of [1, 2]) await page.refresh()
+  expect(shown.list).toMatchObject({ kind: 'records', isLoading: false, records: [{ is_auth: 1 }] })
+  expect(bridge.journal.at(-1)).toBe('warning 没能读到授权记录：磁盘未连接')
+})
+
 test('each model that was bought has its entry and its place, and the entry says what is true of it', async () => {
   vi.spyOn(configService, 'getVtsPath').mockReturnValue('/vts')
   const orders = { A: 'B1', B: 'B1', C: 'C1', D: 'D1', E: 'E1' }
@@ -46,7 +59,7 @@ test('each model that was bought has its entry and its place, and the entry says
   })
   await new DouyinPage().init()
   const entry = (name: string, more: object) => expect.objectContaining({ characterenum: name, ...more })
-  const unread = ['D', 'E'].map(name => entry(name, { isUnread: true }))
+  const unread = ['D', 'E'].map(name => entry(name, { isStatusUnknown: true }))
   expect(shown.list).toMatchObject({
     records: [approved, entry('A', { isNew: true }), entry('C', { is_auth: 0 }), ...unread],
   })

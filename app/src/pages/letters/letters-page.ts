@@ -1,9 +1,9 @@
 import { html, type TemplateResult } from 'lit-html'
 import { Generation } from '../../../../shared/async/generation.ts'
 import type { AuthRecord, LetterState } from '../../../../shared/letters.ts'
-import { failure } from '../../../../shared/results.ts'
+import { type Answer, failure } from '../../../../shared/results.ts'
 import { icon } from '../../components/icon.ts'
-import { LongList } from '../../components/long-list.ts'
+import { InfiniteList } from '../../components/infinite-list.ts'
 import { showView } from '../../components/show-view.ts'
 import { pageContainer } from '../../js/page-containers.ts'
 import { apiService } from '../../services/api-service.ts'
@@ -20,18 +20,18 @@ import { buildRecordPreset, type ListedLetter } from './letter-records.ts'
 import { type RecordList, renderRecords } from './records-view.ts'
 import './letters.css'
 
-/** The letters with which a model may go live: applying, where each stands, and what can be done with it. */
+/** Lists the user's authorisation letters, which they can apply for, change and download. */
 export class DouyinPage {
   initialized = false
   #list: RecordList = { kind: 'unread' }
-  #isRenewing = false
+  #isReloading = false
   #redraw = () => {}
-  readonly #shown = new LongList(() => this.#redraw())
-  /** What was said of the last attempt. */
+  readonly #shown = new InfiniteList(() => this.#redraw())
+  /** Warning shown after the last load. */
   #warning = ''
   readonly #loads = new Generation()
 
-  /** The shell calls it on each switch to the page. */
+  /** Called by the shell each time the user opens the page. */
   async init(): Promise<void> {
     if (!this.initialized) {
       this.initialized = true
@@ -44,46 +44,62 @@ export class DouyinPage {
     return this.loadRecords()
   }
 
-  /** The last list stays until there is a new one. At first, what is known of the orders here stands in its place. */
+  /** Loads the letters and their status. Meanwhile shows the previous list, or the orders on this computer. */
   async loadRecords(): Promise<void> {
     const run = this.#loads.begin()
-    this.#isRenewing = true
+    this.#isReloading = true
     closeToasts(this.#warning)
+    this.#warning = ''
     if (this.#list.kind === 'unread') this.#list = { kind: 'loading' }
     this.#redraw()
     const show = (list: RecordList) => {
       if (!run.current) return
       this.#list = list
-      this.#isRenewing = list.kind === 'records' && list.isLoading
+      this.#isReloading = list.kind === 'records' && list.isLoading
       this.#redraw()
     }
-    const known = await knownLetters()
+    const answer = await lettersFromOrders()
+    if (!run.current) return
+    if (!answer.success) return this.#showFailure(reasonOf(answer))
+    const { known } = answer
     if (known.length === 0) return show({ kind: 'empty' })
     if (this.#list.kind !== 'records') show({ kind: 'records', records: known, isLoading: true })
     const records: ListedLetter[] = []
-    let trouble = ''
+    let problem = ''
     for (const [orderId, letters] of Map.groupBy(known, ({ order_id = '' }) => order_id)) {
       if (!run.current) return
       const found = orderId ? await apiService.getAuthRecordsByOrder(orderId) : []
       records.push(...found)
-      for (const letter of withoutRecord(letters, found)) {
-        const standing = trouble ? { trouble } : await standingOf(letter)
-        if ('trouble' in standing) trouble = standing.trouble
-        records.push(...('trouble' in standing ? this.#lastRead(letter) : [standing]))
+      for (const letter of lettersWithoutRecord(letters, found)) {
+        const status = problem ? { problem } : await statusOf(letter)
+        if ('problem' in status) problem = status.problem
+        records.push(...('problem' in status ? this.#previousRecords(letter) : [status]))
       }
     }
     if (!run.current) return
-    this.#warning = trouble && `没能读到全部授权状态：${trouble}`
-    if (trouble) showWarning(this.#warning)
+    if (problem) this.#warn(`没能读到全部授权状态：${problem}`)
     show({ kind: 'records', records, isLoading: false })
   }
 
-  /** What the service has said of it before is still of use. */
-  #lastRead(letter: AuthRecord): readonly ListedLetter[] {
+  /** Shows why the orders couldn't be read. A list that was loaded before stays. */
+  #showFailure(reason: string): void {
+    this.#isReloading = false
+    if (this.#list.kind === 'records') this.#warn(`没能读到授权记录：${reason}`)
+    else this.#list = { kind: 'failed', reason }
+    this.#redraw()
+  }
+
+  #warn(text: string): void {
+    this.#warning = text
+    showWarning(text)
+  }
+
+  /** Returns the letter as it was in the previous list. Its status is unknown when it wasn't in that list. */
+  #previousRecords(letter: AuthRecord): readonly ListedLetter[] {
     const { order_id, characterenum } = letter
     const before = this.#list.kind === 'records' && !this.#list.isLoading ? this.#list.records : []
     const read = before.filter(record => record.order_id === order_id && record.characterenum === characterenum)
-    return read.length > 0 ? read : [{ ...letter, isUnread: true }]
+    return read.length > 0 ? read : [{ ...letter, isStatusUnknown: true }]
   }
 
   #view(): TemplateResult {
@@ -91,7 +107,7 @@ export class DouyinPage {
       <header class="page-header">
         <h1 class="page-title">抖音/TT语音授权</h1>
         <div class="action-bar">
-          <button class="btn btn-ghost" id="btn-refresh-douyin" type="button" title="刷新" aria-busy=${this.#isRenewing}
+          <button class="btn btn-ghost" id="btn-refresh-douyin" type="button" title="刷新" aria-busy=${this.#isReloading}
             @click=${() => this.refresh()}>${icon('refresh-cw', '🔄')}刷新</button>
         </div>
       </header>
@@ -104,53 +120,52 @@ export class DouyinPage {
               ${icon('plus', '📝')}申请授权书
             </button>
           </header>
-          <div class="card record-list" id="douyin-records-list" @click=${followClick}>${renderRecords(this.#list, this.#shown)}</div>
+          <div class="card record-list" id="douyin-records-list" @click=${handleClick}>${renderRecords(this.#list, this.#shown)}</div>
         </section>
       </div>
     `
   }
 }
 
-/** Of several models in one order, each has a letter of its own. Some services know them by other names. */
-function withoutRecord(letters: readonly AuthRecord[], found: readonly AuthRecord[]): readonly AuthRecord[] {
+/** Returns the letters without a record. If there are as many records as letters, none is missing. */
+function lettersWithoutRecord(letters: readonly AuthRecord[], found: readonly AuthRecord[]): readonly AuthRecord[] {
   const isFound = ({ characterenum }: AuthRecord) => found.some(record => record.characterenum === characterenum)
   return found.length < letters.length ? letters.filter(letter => !isFound(letter)) : []
 }
 
-/**
- * Where a letter stands of which no record came. A service that cannot be asked gives as few records as one that knows
- * of none.
- */
-async function standingOf(letter: AuthRecord): Promise<ListedLetter | { readonly trouble: string }> {
+/** Asks for the status of a letter without a record. The service also sends no records when it can't be reached. */
+async function statusOf(letter: AuthRecord): Promise<ListedLetter | { readonly problem: string }> {
   const { order_id, characterenum = '' } = letter
   if (!order_id) return { ...letter, isNew: true }
-  const unasked = (error: unknown) => ({ ...failure(error), code: 'SERVICE_ERROR' })
-  const state = await apiService.checkAuthDownloadStatus(order_id, characterenum).catch(unasked)
-  if (state.success) return isReviewed(state) ? { trouble: '请稍后点“刷新”重试' } : letter
-  return state.code?.startsWith('SERVICE_') ? { trouble: reasonOf(state) } : { ...letter, isNew: true }
+  const state: LetterState = await apiService.checkAuthDownloadStatus(order_id, characterenum).catch(failure)
+  if (state.success) return isReviewed(state) ? { problem: '请稍后点「刷新」重试' } : letter
+  const isNew = ['NOT_FOUND', 'NOT_APPLIED'].includes(state.code ?? '')
+  return isNew ? { ...letter, isNew } : { problem: reasonOf(state) || '状态查询失败' }
 }
 
-/** Such a letter has a record, even if it did not come. */
+/** True for a letter that was approved or rejected. The service has a record of it, even if it didn't send one. */
 function isReviewed({ can_download, is_auth }: LetterState & { readonly success: true }): boolean {
   return can_download === true || Math.abs(Number(is_auth)) === 1
 }
 
-/** As they stand in the VTube Studio folder: nobody has looked at them yet. */
-async function knownLetters(): Promise<readonly AuthRecord[]> {
+/** Lists the orders in the VTube Studio folder as letters under review. The service has not been asked yet. */
+async function lettersFromOrders(): Promise<Answer<{ readonly known: readonly AuthRecord[] }>> {
   const vtsPath = configService.getVtsPath()
-  if (!vtsPath) return []
-  const characters = charactersIn(await apiService.getUserInfo(vtsPath))
-  return characters.map(({ name, orderId, wherebuy }) => ({
+  if (!vtsPath) return { success: true, known: [] }
+  const userInfo = await apiService.getUserInfo(vtsPath)
+  if (!userInfo.success) return userInfo
+  const known = charactersIn(userInfo).map(({ name, orderId, wherebuy }) => ({
     characterenum: name,
     order_id: orderId,
     wherebuy,
     is_auth: 0,
     is_allowed: 1,
   }))
+  return { success: true, known }
 }
 
-/** A row downloads its letter; its other buttons lead elsewhere. */
-function followClick({ target }: Event): void {
+/** Runs the action of the clicked button, or downloads the letter whose row was clicked. */
+function handleClick({ target }: Event): void {
   const element = target as Element
   const button = element.closest<HTMLElement>('[data-action]')
   const { order, character } = element.closest<HTMLElement>('.record-item-clickable')?.dataset ?? {}
@@ -165,7 +180,8 @@ const actions: Readonly<Record<string, (button: HTMLElement) => unknown>> = {
   edit: button => showApplyAuthDialog({ preset: buildRecordPreset(button) }),
   'open-live-companion': button => showApplyAuthDialog({ preset: buildRecordPreset(button), intent: LIVE_COMPANION }),
   'rebind-streamer': button => showApplyAuthDialog({ preset: buildRecordPreset(button), intent: REBIND }),
-  'manual-download': () => showDownloadAuthDialog(),
+  'manual-download': () => showDownloadAuthDialog({ isEnteredByHand: true }),
+  refresh: () => douyinPage.refresh(),
 }
 
 export const douyinPage = new DouyinPage()

@@ -1,10 +1,10 @@
 import { describe, expect, test, vi } from 'vitest'
 import type { AuthRecord, LetterApplied } from '../../../../shared/letters.ts'
 import { messagesAbout } from './apply/outcome.ts'
-import { keepsStreamer, normalizeEditPreset } from './apply/preset.ts'
+import { isSameStreamer, normalizeEditPreset } from './apply/preset.ts'
 import { charactersIn } from './characters.ts'
 import { describeDownloadAuthFailure } from './download/failure-text.ts'
-import { movedBy, wholeImage, zoomedByWheel, zoomedTo } from './guide/image-zoom.ts'
+import { initialPosition, movedBy, zoomedByWheel, zoomedTo } from './guide/image-zoom.ts'
 import { type ListedLetter, liveCompanionTitle, rowOf } from './letter-records.ts'
 import { isDouyinPlatform, normalizePlatformOptionValue } from './platforms.ts'
 
@@ -65,9 +65,9 @@ describe('a row', () => {
   })
 
   test('claims nothing of a letter that the service could not be asked for', () => {
-    expect(rowOf({ isUnread: true }, false)).toMatchObject({
+    expect(rowOf({ isStatusUnknown: true }, false)).toMatchObject({
       status: { text: '暂时读不到状态' },
-      isUnread: true,
+      isStatusUnknown: true,
       warning: '',
     })
   })
@@ -85,13 +85,20 @@ test('the characters of all earlier launchers are read', () => {
     { name: '没有订单' },
     { order_id: 'C' },
   ]
-  const read = (characters: object) => charactersIn({ success: true, user_info: {}, characters: characters as never })
+  const read = (characters: object) => charactersIn({ characters: characters as never })
   expect(read(list)).toEqual([
     { name: '琥珀狐', orderId: 'A', wherebuy: '淘宝' },
     { name: '糯米兔', orderId: 'B', wherebuy: '' },
   ])
   expect(read({ 琥珀狐: { order_id: 'A', where_buy: '淘宝' } })).toEqual(read(list.slice(0, 1)))
-  expect(charactersIn({ success: false, error: 'damaged' })).toEqual([])
+})
+
+test('each order of a model is listed, whatever the form of the list', () => {
+  const orders = (characters: object) =>
+    charactersIn({ characters: characters as never }).map(({ name, orderId }) => `${name} ${orderId}`)
+  const entry = (order_id: string) => ({ characterenum: '琥珀狐', order_id })
+  expect(orders([entry('A'), entry('B'), entry('A')])).toEqual(['琥珀狐 A', '琥珀狐 B'])
+  expect(orders({ 琥珀狐: { order_id: 'B', earlier_orders: [{ order_id: 'A' }] } })).toEqual(['琥珀狐 A', '琥珀狐 B'])
 })
 
 test.each([
@@ -108,10 +115,10 @@ test.each([
 test('only the same ID on the same platform needs no other check', () => {
   const letter = normalizeEditPreset({ streamer_id: ' 28471 ', platform: 'douyin', mail: '', order_id: 7 })
   expect(letter).toEqual({ streamer_id: '28471', platform: 'douyin' })
-  expect(keepsStreamer(letter, '抖音', '28471')).toBe(true)
-  expect(keepsStreamer(letter, 'TT语音', '28471')).toBe(false)
-  expect(keepsStreamer(letter, '抖音', '28472')).toBe(false)
-  expect(keepsStreamer({}, '抖音', '')).toBe(false)
+  expect(isSameStreamer(letter, '抖音', '28471')).toBe(true)
+  expect(isSameStreamer(letter, 'TT语音', '28471')).toBe(false)
+  expect(isSameStreamer(letter, '抖音', '28472')).toBe(false)
+  expect(isSameStreamer({}, '抖音', '')).toBe(false)
 })
 
 test.each<[object, string, readonly string[]]>([
@@ -137,13 +144,13 @@ test.each([
 })
 
 test('the picture of the guide zooms from 1 to 6 and comes back to its place', () => {
-  const turn = (notches: number, from = wholeImage) =>
+  const turn = (notches: number, from = initialPosition) =>
     Array(Math.abs(notches)).fill(-notches).reduce(zoomedByWheel, from)
   expect(turn(10).zoom).toBeCloseTo(5.23, 2)
   expect(turn(11).zoom).toBe(6)
   const moved = movedBy(turn(7), 40, -20)
   expect(moved).toMatchObject({ x: 40, y: -20 })
-  expect(turn(-7, moved)).toEqual(wholeImage)
-  expect(movedBy(wholeImage, 5, 5)).toEqual(wholeImage)
-  expect(zoomedTo(moved, Number.NaN)).toEqual(wholeImage)
+  expect(turn(-7, moved)).toEqual(initialPosition)
+  expect(movedBy(initialPosition, 5, 5)).toEqual(initialPosition)
+  expect(zoomedTo(moved, Number.NaN)).toEqual(initialPosition)
 })

@@ -77,7 +77,7 @@ const DouyinApplyVerification = Object.freeze({
   showApplyAuthDialog,
 })
 
-/** Names under which other pages, the browser console and outsiders reach the letters. Inner code imports what it needs. */
+/** Publishes these names for the browser console and for other programs. The launcher's own code uses imports. */
 Object.assign(globalThis, {
   DOUYIN_TUTORIAL_URL,
   DouyinApplyVerification,

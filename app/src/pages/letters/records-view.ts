@@ -2,40 +2,49 @@ import { html, nothing, type TemplateResult } from 'lit-html'
 import { ref } from 'lit-html/directives/ref.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import type { AuthRecord } from '../../../../shared/letters.ts'
+import { emptyState } from '../../components/empty-state.ts'
 import { icon } from '../../components/icon.ts'
-import type { LongList } from '../../components/long-list.ts'
+import type { InfiniteList } from '../../components/infinite-list.ts'
 import { modelsPage } from '../models/models-page.ts'
 import { characterName } from './characters.ts'
 import { type ListedLetter, liveCompanionTitle, recordPresetAttributes, rowOf } from './letter-records.ts'
 
-/** `unread`: before the first visit. */
+/** `unread`: the user hasn't opened the page yet. */
 export type RecordList =
   | { readonly kind: 'unread' | 'loading' | 'empty' }
+  | { readonly kind: 'failed'; readonly reason: string }
   | { readonly kind: 'records'; readonly records: readonly ListedLetter[]; readonly isLoading: boolean }
 
-export function renderRecords(list: RecordList, shown: LongList): TemplateResult {
+export function renderRecords(list: RecordList, shown: InfiniteList): TemplateResult {
   if (list.kind === 'records') {
     const keyOf = ({ order_id, characterenum }: ListedLetter, index: number) => `${order_id} ${characterenum} ${index}`
     const item = (record: ListedLetter) => recordItem(record, list.isLoading)
     return shown.view(list.records, records => repeat(records, keyOf, item))
   }
   if (list.kind === 'loading') {
-    return html`<span class="visually-hidden" role="status">加载中...</span>${[132, 184, 96].map(recordToCome)}`
+    return html`<span class="visually-hidden" role="status">加载中...</span>${[132, 184, 96].map(skeletonRecord)}`
   }
-  const picture = html`<img src="assets/spot-letter.svg" alt="">`
-  if (list.kind === 'unread') return html`<div class="empty-state">${picture}<span>暂无授权记录</span></div>`
+  const enterOrder = html`<button class="link" type="button" data-action="manual-download">手动输入订单号下载授权书</button>`
+  if (list.kind === 'failed') {
+    const action = html`
+      <span>授权书不受影响。请重试，也可以${enterOrder}。</span>
+      <button class="btn" type="button" data-action="refresh">${icon('refresh-cw', '🔄')}重试</button>
+    `
+    return emptyState({ title: '没能读到授权记录', message: list.reason, isError: true, action })
+  }
+  const illustration = html`<img src="assets/spot-letter.svg" alt="">`
+  if (list.kind === 'unread') return html`<div class="empty-state">${illustration}<span>暂无授权记录</span></div>`
   return html`
     <div class="empty-state">
-      ${picture}
+      ${illustration}
       <strong>暂无授权记录</strong>
-      <span>启动过一次模型后会自动带出订单号。如果这里一直是空的，也可以<button class="link" type="button"
-        data-action="manual-download">手动输入订单号下载授权书</button>。</span>
+      <span>启动过一次模型后会自动带出订单号。如果这里一直是空的，也可以${enterOrder}。</span>
     </div>
   `
 }
 
-/** Names are of all lengths. */
-function recordToCome(width: number): TemplateResult {
+/** Skeleton of a record while the list is loading. The width is that of the model's name. */
+function skeletonRecord(width: number): TemplateResult {
   return html`
     <div class="record-item" aria-hidden="true">
       <div class="skeleton record-portrait"></div>
@@ -49,13 +58,14 @@ function recordToCome(width: number): TemplateResult {
 }
 
 function recordItem(record: ListedLetter, isLoading: boolean): TemplateResult {
-  const { status, isUnread, canDownload, warning, companion } = rowOf(record, isLoading)
+  const { status, isStatusUnknown, canDownload, warning, companion } = rowOf(record, isLoading)
   const { characterenum: name = '', order_id = '', platform, streamer_name } = record
-  const detail = (text: string | undefined) => (isLoading ? '加载中...' : text || (isUnread ? '未读到' : '未填写'))
+  const detail = (text: string | undefined) =>
+    isLoading ? '加载中...' : text || (isStatusUnknown ? '未读到' : '未填写')
   return html`
     <div class="record-item ${canDownload ? 'record-item-clickable' : ''} ${isLoading ? 'record-loading' : ''}"
       data-order=${canDownload ? order_id : nothing} data-character=${canDownload ? name : nothing}>
-      ${portrait(name)}
+      ${modelIcon(name)}
       <div class="record-main">
         <div class="record-name">${name || '未知'}</div>
         <div class="record-details">
@@ -73,7 +83,7 @@ function recordItem(record: ListedLetter, isLoading: boolean): TemplateResult {
             : nothing
         }
         <button class="btn btn-sm btn-ghost btn-edit-auth" type="button" data-action=${record.isNew ? 'apply' : 'edit'}
-          ?disabled=${isLoading || isUnread} ${carrying(record)}>${icon('pencil', '⚙')}${record.isNew ? '申请' : '编辑'}</button>
+          ?disabled=${isLoading || isStatusUnknown} ${withLetterData(record)}>${icon('pencil', '⚙')}${record.isNew ? '申请' : '编辑'}</button>
       </div>
     </div>
   `
@@ -82,28 +92,28 @@ function recordItem(record: ListedLetter, isLoading: boolean): TemplateResult {
 function authorizedButton(record: AuthRecord): TemplateResult {
   return html`
     <button class="btn btn-sm live-companion-badge is-authorized" type="button" data-action="rebind-streamer"
-      title=${liveCompanionTitle(record)} ${carrying(record)}>直播伴侣已授权</button>
+      title=${liveCompanionTitle(record)} ${withLetterData(record)}>直播伴侣已授权</button>
   `
 }
 
 function openButton(record: AuthRecord): TemplateResult {
   return html`
     <button class="btn btn-sm btn-open-live-companion" type="button" data-action="open-live-companion"
-      ${carrying(record)}>开通直播伴侣</button>
+      ${withLetterData(record)}>开通直播伴侣</button>
   `
 }
 
-/** The button brings its letter to the form. */
-function carrying(record: AuthRecord) {
+/** Stores the letter on a button, from which the application form reads it. */
+function withLetterData(record: AuthRecord) {
   return ref(button => {
     if (button instanceof HTMLElement) Object.assign(button.dataset, recordPresetAttributes(record))
   })
 }
 
-/** As the models page shows the model of that name. */
-function portrait(character: string): TemplateResult {
-  const picture = modelsPage.models.find(entry => characterName(entry) === character)?.iconBase64
-  return picture
-    ? html`<img class="record-portrait" src=${picture} alt="">`
+/** Shows the model's icon from the models page, or a general icon. */
+function modelIcon(character: string): TemplateResult {
+  const illustration = modelsPage.models.find(entry => characterName(entry) === character)?.iconBase64
+  return illustration
+    ? html`<img class="record-portrait" src=${illustration} alt="">`
     : html`<span class="record-portrait">${icon('file-badge')}</span>`
 }

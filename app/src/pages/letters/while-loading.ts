@@ -1,6 +1,6 @@
 import { hideLoading, showLoading } from '../../utils/loading-overlay.ts'
 
-/** Covers the window and says what is being done, until it has ended in any way. */
+/** Shows the loading overlay with this text until the work has succeeded or failed. */
 export async function whileLoading<Result>(text: string, work: Promise<Result>): Promise<Result> {
   showLoading(text)
   try {

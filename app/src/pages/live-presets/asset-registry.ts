@@ -6,10 +6,10 @@ import type {
   PresetDependency,
 } from '../../../bridge/live-presets.ts'
 
-/** Official assets by the id of their package, a colon, and their own id. */
+/** Official assets by `packageId:assetId`. */
 export type AssetRegistry = ReadonlyMap<string, UnknownRecord>
 
-/** A package's own entry wins over the one of the list. */
+/** Builds the registry. An entry of a package replaces one from the shared list. */
 export function buildAssetRegistry(
   entries: readonly AssetRegistryEntry[],
   packages: readonly PackageSummary[],
@@ -19,7 +19,7 @@ export function buildAssetRegistry(
   return new Map(keyed.filter(([key]) => key !== ''))
 }
 
-/** Empty when the asset does not say which one it is. */
+/** Returns the asset's key in the registry, or an empty text if the asset lacks an id. */
 export function assetRegistryKey(asset: UnknownRecord): string {
   const packaged = isRecord(asset.package) ? textOf(asset.package.packageId) : ''
   const [packageId, assetId] = [textOf(asset.packageId) || packaged, textOf(asset.assetId) || textOf(asset.id)]
@@ -31,7 +31,7 @@ function assetRegistryEntry(asset: UnknownRecord, registry: AssetRegistry): Unkn
 }
 
 export function attachRegistryToLivePreset(preset: LivePresetSummary, registry: AssetRegistry): LivePresetSummary {
-  // Always copies: installations write into them, and what they found holds for one use
+  // Copy the dependencies: an installation writes its results into them, which are valid for one use only
   const attach = (dependency: PresetDependency): PresetDependency => {
     const entry = assetRegistryEntry(dependency, registry)
     return { ...dependency, ...(entry && { assetRegistry: entry }) }

@@ -2,11 +2,11 @@ import { firstFilledText, isRecord, recordOf, type UnknownRecord } from '../../.
 import type { LivePresetSummary, PresetDependency } from '../../../bridge/live-presets.ts'
 import { features } from '../../config/features.ts'
 
-/** An asset that a preset needs. An installation writes into `listed` what has become of it. */
+/** An asset that a preset needs. An installation writes its result into both records. */
 export interface Dependency {
-  /** As the preset lists it. */
+  /** The asset as the preset lists it. */
   readonly listed: PresetDependency & InstallMarks
-  /** With what the registry knows of it. */
+  /** The same asset with the members of its registry entry. */
   readonly asset: PresetDependency & InstallMarks
 }
 
@@ -14,7 +14,7 @@ export interface InstallMarks {
   installStatus?: string
   installedResourceId?: string
   installedRuntimeName?: string
-  /** The page of a web composition. */
+  /** Page that a web composition opens. */
   resolvedEntryPath?: string
 }
 
@@ -30,7 +30,7 @@ export function dependencyOf(listed: PresetDependency): Dependency {
   return { listed, asset: features.isGlobal() ? asPlainOfficialDependency(asset) : asset }
 }
 
-/** The global edition has every official asset as a plain file. */
+/** Marks an asset as unencrypted: the global edition has no encrypted assets. */
 function asPlainOfficialDependency<Asset extends UnknownRecord>(asset: Asset): Asset {
   return {
     ...asset,
@@ -40,7 +40,7 @@ function asPlainOfficialDependency<Asset extends UnknownRecord>(asset: Asset): A
   }
 }
 
-/** Names that the payload's file had at its author's. */
+/** Returns the names that the asset's file had on the author's computer. */
 export function originalNames({ asset, listed }: Dependency): readonly unknown[] {
   const payloads = [recordOf(asset.payload), recordOf(listed.payload)]
   return [
@@ -49,13 +49,16 @@ export function originalNames({ asset, listed }: Dependency): readonly unknown[]
   ]
 }
 
-/** What people know the file of an asset by. */
+/** Returns the name by which users know the asset's file. */
 export function fileTitleOf(dependency: Dependency): string {
   const { title, assetId } = dependency.listed
   return firstFilledText(...originalNames(dependency), title, assetId)
 }
 
-/** The file in the store of packages; empty for what is a setting only, and when the package lacks it. */
+/**
+ * Returns the asset's file in the package store. Empty if the asset is only a setting, or if the package lacks the
+ * file.
+ */
 export function payloadFileOf({ asset, listed }: Dependency): string {
   return asset.resolvedPayloadPath || listed.resolvedPreview?.payload || ''
 }

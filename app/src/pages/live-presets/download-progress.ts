@@ -7,15 +7,15 @@ export interface ShownProgress {
   readonly progress: number
 }
 
-/** What the status row shows of a progress message; null for one about something else. */
+/** Returns what the status row shows for a progress message. Null if the message isn't about a package download. */
 export function downloadProgress(event: ProgressMessage): ShownProgress | null {
   if (event.scope !== 'official_live_preset_package') return null
   const { downloaded = 0, total = 0, speed = 0, percent = 0, message = '' } = event
   const title = event.title || event.packageId || i18n.t('livePresets.officialPackage')
-  const figures = [sizeText(downloaded, total), speed > 0 ? `${formatBytes(speed)}/s` : ''].filter(Boolean)
+  const downloadStats = [sizeText(downloaded, total), speed > 0 ? `${formatBytes(speed)}/s` : ''].filter(Boolean)
   const phase = localizedBackendProgressMessage(message, title)
   return {
-    message: figures.length > 0 ? `${phase}（${figures.join(' · ')}）` : phase,
+    message: downloadStats.length > 0 ? `${phase}（${downloadStats.join(' · ')}）` : phase,
     progress: total > 0 ? percent : 45,
   }
 }

@@ -1,6 +1,6 @@
 import type { LivePresetSummary, PresetDependency } from '../../../bridge/live-presets.ts'
 
-/** For tests: an asset as the store of packages lists it. Its file is named like the asset, unless there is none. */
+/** For tests: an asset as the package store lists it, with a file of the same name. */
 export function assetOf(domain: string, assetId: string, members: object = {}): PresetDependency {
   const file = `D:/Presets/stage/${domain}/${assetId}`
   return {
@@ -15,7 +15,7 @@ export function assetOf(domain: string, assetId: string, members: object = {}): 
   }
 }
 
-/** A setting of the control panel, which has no file. */
+/** For tests: a setting of the control panel, which has no file. */
 export function settingOf(domain: string, assetId: string, configData: object): PresetDependency {
   return assetOf(domain, assetId, { payload: {}, resolvedPayloadPath: '', resolvedPreview: {}, configData })
 }

@@ -7,52 +7,52 @@ import { CPPlaybackCleanup } from '../control-panel/workflow/cleanup/playback-cl
 import type { CPWorkflowTab } from '../control-panel/workflow/workflow-tab.ts'
 import type { AssetRegistry } from './asset-registry.ts'
 import { currentLivePresetModelIdentity, type ModelIdentity } from './calibration/model-on-stage.ts'
-import { PresetCatalogue } from './catalogue.ts'
 import type { DependencyInstallResult, InstallOptions } from './install/install-records.ts'
 import { DependencyInstaller } from './install/installer.ts'
 import { offerNewDownload } from './new-download.ts'
-import type { PresetFitting, PresetsPageView, PresetsWork } from './page-parts.ts'
+import type { PresetAdjustment, PresetsPageView, PresetTasks } from './page-parts.ts'
+import { PresetCatalog } from './preset-catalog.ts'
 import { ModelConfigReadiness } from './readiness/model-config.ts'
 import { RemoteSync } from './remote-sync.ts'
-import { leftOnStage } from './show/left-on-stage.ts'
-import { livePresetRuntimeKey, type PresetName } from './show/preset-key.ts'
+import { livePresetRuntimeKey, type PresetId } from './show/preset-key.ts'
 import { PresetShow } from './show/preset-show.ts'
 import { readPresetWorkflow } from './show/preset-workflows.ts'
+import { removedPresetsInScene } from './show/removed-in-scene.ts'
 import { StorageChoice } from './storage-choice.ts'
 import { BackgroundWarmup } from './warmup/background-warmup.ts'
 
-export interface PageSurroundings {
+export interface PageParts {
   readonly view: PresetsPageView
-  readonly fitting: PresetFitting
+  readonly fitting: PresetAdjustment
 }
 
-/** The live presets as one page shows them: the launcher has one, and so has the control panel's tab. */
+/** The live presets of one page. The launcher has such a page, and the control panel's tab has another. */
 export class LivePresetsPage {
   readonly view: PresetsPageView
-  readonly fitting: PresetFitting
-  readonly catalogue: PresetCatalogue
+  readonly fitting: PresetAdjustment
+  readonly catalogue: PresetCatalog
   readonly storage: StorageChoice
   readonly sync: RemoteSync
   readonly #cp: Panel | null
   readonly #installer = new DependencyInstaller(() => this.cp)
   readonly #warmup: BackgroundWarmup
   readonly #show: PresetShow
-  readonly #unwatch: () => void
+  readonly #stopWatching: () => void
   readonly #launcherWarmup = new SingleFlight<true | null>()
 
-  /** The surroundings are made with the page, and may use it once it stands. */
-  constructor(surround: (page: LivePresetsPage) => PageSurroundings, cp: Panel | null = null) {
-    const { view, fitting } = surround(this)
+  /** `createParts` gets the page before its constructor is done, and may use it only later. */
+  constructor(createParts: (page: LivePresetsPage) => PageParts, cp: Panel | null = null) {
+    const { view, fitting } = createParts(this)
     this.view = view
     this.fitting = fitting
     this.#cp = cp
-    const work: PresetsWork = {
+    const tasks: PresetTasks = {
       installBackgrounds: presets => this.#installer.installLivePresetDependenciesForList(presets, ['backgrounds']),
       warmUpBackgrounds: () => this.#warmup.kickoffLocalBackgroundWarmup(),
     }
-    this.catalogue = new PresetCatalogue(view, work)
+    this.catalogue = new PresetCatalog(view, tasks)
     this.storage = new StorageChoice(this.catalogue, view)
-    this.sync = new RemoteSync(this.catalogue, view, work, this.storage)
+    this.sync = new RemoteSync(this.catalogue, view, tasks, this.storage)
     this.#warmup = new BackgroundWarmup({
       presets: () => this.catalogue.livePresets,
       panel: () => this.cp,
@@ -69,28 +69,26 @@ export class LivePresetsPage {
       registry: () => this.catalogue.assetRegistry,
       offerNewDownload: (preset, lacks) => offerNewDownload(preset, lacks, this),
     })
-    this.#unwatch = stage.watch(() => view.render())
+    this.#stopWatching = stage.watch(() => view.render())
   }
 
-  /** What plays goes on. */
+  /** Removes the page. Playing presets go on. */
   destroy(): void {
-    this.#unwatch()
+    this.#stopWatching()
     this.catalogue.destroy()
   }
-
-  // The control panel
 
   get cp(): Panel {
     return this.#cp ?? pageObjects.controlPanelPage
   }
 
-  /** Its tabs are there afterwards. It need not be shown. */
+  /** Creates the control panel's tabs if needed, without showing the panel. */
   async ensureControlPanelRuntimeReady(): Promise<Panel> {
     if (!this.cp._initialized) await this.cp.init({ skipRefresh: true })
     return this.cp
   }
 
-  /** The cards tell what presets do for it. */
+  /** The current model, for which the cards show special effects. */
   get modelOnStage(): ModelIdentity {
     return currentLivePresetModelIdentity(this.cp)
   }
@@ -99,49 +97,50 @@ export class LivePresetsPage {
     return (await this.ensureControlPanelRuntimeReady()).getTab('workflow') ?? null
   }
 
-  // One preset
-
-  /** From one click to the end of the show. True when it has played to its end. */
+  /** Prepares and plays a preset. Resolves to true if it has played to its end. */
   enableLivePreset(preset: LivePresetSummary): Promise<boolean> {
     return this.#show.enableLivePreset(preset)
   }
 
-  /** The user may be about to click: the show begins sooner. */
+  /** Loads the workflow when the user may be about to start the preset, so that it starts sooner. */
   expectLivePreset(preset: LivePresetSummary): void {
     void readPresetWorkflow(preset).catch(() => {})
   }
 
-  /** Ends all shows, also those that are being prepared, and clears the stage. */
+  /** Ends all runs, including those in preparation, and resets VTube Studio's scene. */
   async deactivateLivePreset(): Promise<void> {
     stage.end()
     await CPPlaybackCleanup.run()
   }
 
-  /** Ends this one and clears the stage, unless the next one has it. One that is being prepared comes after that. */
-  async endLivePreset(preset: PresetName): Promise<void> {
+  /**
+   * Ends the preset's run and resets VTube Studio's scene, unless another preset is playing. A preset in preparation
+   * waits until the scene is reset.
+   */
+  async endLivePreset(preset: PresetId): Promise<void> {
     stage.end(livePresetRuntimeKey(preset))
     if (!stage.show) await CPPlaybackCleanup.run()
   }
 
-  /** Leaves the stage as it is. False when nothing played. */
+  /** Stops the playing preset and leaves VTube Studio's scene as it is. Returns false if nothing was playing. */
   stopLivePresetRuntime(): boolean {
     return stage.stop()
   }
 
-  isLivePresetRunning(preset: PresetName): boolean {
+  isLivePresetRunning(preset: PresetId): boolean {
     return stage.isPlaying(livePresetRuntimeKey(preset))
   }
 
-  /** Its show has ended, and what it set up is still there. */
-  isLivePresetActive(preset: PresetName): boolean {
+  /** Returns true if the preset has ended but its scene is still in VTube Studio. */
+  isLivePresetActive(preset: PresetId): boolean {
     return stage.hasScene(livePresetRuntimeKey(preset))
   }
 
-  isLivePresetActionBusy(preset: PresetName): boolean {
+  isLivePresetActionBusy(preset: PresetId): boolean {
     return this.isLivePresetBackgroundPreparing() || stage.isPreparing(livePresetRuntimeKey(preset))
   }
 
-  /** No preset can start meanwhile. */
+  /** Returns true while backgrounds are being prepared. No preset can start then. */
   isLivePresetBackgroundPreparing(): boolean {
     return this.#warmup.isRunning || this.sync.isWarmingUp
   }
@@ -150,9 +149,7 @@ export class LivePresetsPage {
     return this.#installer.installLivePresetDependencies(preset, options)
   }
 
-  // The start of the program
-
-  /** Knows the presets before their page is opened, and fetches them when there are none. Never rejects. */
+  /** Loads the presets before their page is opened, and downloads them if there are none. Never rejects. */
   warmupLauncherRuntime(): Promise<true | null> {
     return this.#launcherWarmup.run(() => this.#warmUpLauncher())
   }
@@ -160,6 +157,7 @@ export class LivePresetsPage {
   async #warmUpLauncher(): Promise<true | null> {
     try {
       const { list } = await this.catalogue._fetchLivePresetData()
+      if (!list.success) throw new Error(list.error)
       this.catalogue._applyLivePresetData(list)
       if (!this.catalogue.hasLocalOfficialPresets())
         await this.sync.autoSyncRemotePackages({ repairEmptyCatalog: true, force: true })
@@ -170,22 +168,20 @@ export class LivePresetsPage {
     }
   }
 
-  // For other pages
-
   get livePresets(): readonly LivePresetSummary[] {
     return this.catalogue.livePresets
   }
 
-  /** All that have a card. */
+  /** The presets that have a card: the installed ones, and deleted ones that are still in VTube Studio's scene. */
   get shownPresets(): readonly LivePresetSummary[] {
-    return [...this.livePresets, ...leftOnStage(this.livePresets)]
+    return [...this.livePresets, ...removedPresetsInScene(this.livePresets)]
   }
 
   get packages(): readonly PackageSummary[] {
     return this.catalogue.packages
   }
 
-  get remotePackages(): PresetCatalogue['remotePackages'] {
+  get remotePackages(): PresetCatalog['remotePackages'] {
     return this.catalogue.remotePackages
   }
 

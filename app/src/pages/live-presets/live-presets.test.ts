@@ -4,12 +4,12 @@ import { features } from '../../config/features.ts'
 import { i18n } from '../../services/i18n.ts'
 import { findFirstReleaseWithPresets, LivePresetCatalogSources } from '../../services/live-preset-catalog-sources.ts'
 import { stage } from '../../stage/stage.ts'
-import { PresetCatalogue } from './catalogue.ts'
 import { downloadProgress, formatBytes } from './download-progress.ts'
-import { fetchAgain } from './fetch-again.ts'
 import { offerNewDownload } from './new-download.ts'
+import { PresetCatalog } from './preset-catalog.ts'
 import { publisherDisplayName } from './publisher-name.ts'
 import { RemoteSync } from './remote-sync.ts'
+import { repairPreset } from './repair-preset.ts'
 import { StorageChoice } from './storage-choice.ts'
 import { isSyncDue } from './sync-plan.ts'
 
@@ -37,6 +37,8 @@ const storage = {
   storageRoot: 'D:\\Presets',
   availableBytes: 50 * 1024 ** 3,
   developmentBuildPath: false,
+  isDisconnected: false,
+  unmoved: [],
 }
 
 function openPage(answersOfBackend: Record<string, unknown> = {}) {
@@ -62,13 +64,13 @@ function openPage(answersOfBackend: Record<string, unknown> = {}) {
     installBackgrounds: async () => ({ total: 3 }),
     warmUpBackgrounds: async () => bridge.journal.push('warms up'),
   }
-  const catalogue = new PresetCatalogue(view, work)
+  const catalogue = new PresetCatalog(view, work)
   opened.push(catalogue)
   const choice = new StorageChoice(catalogue, view)
   return { catalogue, choice, status, sync: new RemoteSync(catalogue, view, work, choice) }
 }
 
-const opened: PresetCatalogue[] = []
+const opened: PresetCatalog[] = []
 
 const downloaded = () =>
   bridge.calls
@@ -79,7 +81,6 @@ beforeEach(() => {
   for (const catalogue of opened.splice(0)) catalogue.destroy()
   answers.agrees = true
   vi.useRealTimers()
-  vi.spyOn(console, 'warn').mockReturnValue()
   vi.spyOn(i18n, 't').mockImplementation((key, given) =>
     [key.split('.').at(-1), ...(typeof given === 'object' ? Object.values(given) : [])].join(' '),
   )
@@ -109,7 +110,7 @@ test.each([
   [0, true],
   [Date.now() - 29 * 60_000, false],
   [Date.now() - 31 * 60_000, true],
-  // The clock was wrong then
+  // A time in the future, written while the clock was wrong
   [Date.now() + 365 * 24 * 3600_000, true],
 ])('after a look at %i the next one is due: %s', (lastSync, isDue) => {
   expect(isSyncDue(lastSync, Date.now(), false)).toBe(isDue)
@@ -182,9 +183,9 @@ test('a damaged package comes again with the next synchronisation, or at once wh
   await sync.checkRemoteUpdates({ manual: false, repairEmptyCatalog: false })
   expect(downloaded()).toEqual(['stage'])
   const show = { ...preset, title: 'Show' }
-  await Promise.all([show, show, { ...show, packageId: 'other' }].map(one => fetchAgain({ sync }, one)))
+  await Promise.all([show, show, { ...show, packageId: 'other' }].map(one => repairPreset({ sync }, one)))
   expect(downloaded()).toEqual(['stage', 'stage', 'other'])
-  await fetchAgain({ sync }, show)
+  await repairPreset({ sync }, show)
   expect([downloaded().length, bridge.journal.at(-1)]).toEqual([3, 'warning notOffered Show'])
 })
 
@@ -193,6 +194,37 @@ test('a catalogue that cannot be read changes nothing, and only the user who ask
   for (const manual of [false, true]) await sync.checkRemoteUpdates({ manual, repairEmptyCatalog: false })
   expect(bridge.journal.filter(line => line.startsWith('warning'))).toEqual(['warning no network'])
   expect(bridge.journal).not.toContain('officialRemotePrune')
+})
+
+test('presets that cannot be read are not downloaded again, and those on screen stay', async () => {
+  const held = { success: false, error: 'held' }
+  const list = { success: true, livePresets: [preset], packages: [] }
+  const { catalogue, sync } = openPage({
+    officialLivePresetList: [held, list, held],
+    officialRemoteCatalog: { success: true, isComplete: true, packages: [offer('stage')] },
+    officialPackageList: held,
+  })
+  await catalogue.open()
+  expect([bridge.journal.at(-1), bridge.journal.includes('officialRemoteCatalog')]).toEqual(['shows held', false])
+  await catalogue.refreshIfStale({ skipRemoteSync: true })
+  await sync.checkRemoteUpdates({ manual: true, repairEmptyCatalog: false })
+  await catalogue.load()
+  expect([catalogue.livePresets, downloaded()]).toEqual([[expect.objectContaining(preset)], []])
+  expect(bridge.journal.filter(line => line.startsWith('warning'))).toEqual(['warning held', 'warning held'])
+})
+
+test.each(['isHeld', 'isDamaged'])('nothing is gone while its package cannot be read: %s', async fault => {
+  const [song, standIn] = [
+    { ...preset, title: 'Song' },
+    { ...preset, livePresetId: 'stage', [fault]: true },
+  ]
+  const { catalogue } = openPage({
+    officialLivePresetList: [[song], [standIn], [song], []].map(livePresets => ({ success: true, livePresets })),
+  })
+  for (const _ of [1, 2, 3]) await catalogue.load({ skipRemoteSync: true, warnsAboutRemoved: true })
+  expect(bridge.journal.join()).not.toContain('gone')
+  await catalogue.load({ skipRemoteSync: true, warnsAboutRemoved: true })
+  expect(bridge.journal).toContain('warning gone Song')
 })
 
 test('a file server that tells of one package takes no other away', async () => {
@@ -282,10 +314,28 @@ test('what one page does with the store, the other one knows at once', async () 
   const moved = { ...storage, storageRoot: 'E:\\Presets' }
   bridge.answers.officialStorageInfo = moved
   await choice.chooseStorageLocation()
+  expect(bridge.journal).toContain('success storageChanged D:\\Presets')
   await expect.poll(() => other.storageInfo).toMatchObject({ storageRoot: moved.storageRoot })
   bridge.answers.officialLivePresetList = { success: true, livePresets: [], packages: [] }
   await catalogue.clearLocalPackages()
   await expect.poll(() => other.livePresets).toEqual([])
+})
+
+test('while the disk of the presets is away, another folder forgets none of them', async () => {
+  const { catalogue, choice } = openPage({
+    officialLivePresetList: { success: false, error: 'not connected' },
+    officialStorageInfo: { ...storage, isDisconnected: true },
+    officialStorageChoose: { ...storage, storageRoot: 'E:\\Presets', unmoved: ['D:\\Presets'] },
+  })
+  await catalogue.open()
+  expect(choice.describe()).toEqual({ text: 'storageAwayPath D:\\Presets', isWarning: true })
+  await choice.chooseStorageLocation()
+  expect(bridge.journal).toEqual(
+    expect.arrayContaining([
+      'asks storageChooseAway D:\\Presets',
+      'success storageChangedWhileAway E:\\Presets D:\\Presets',
+    ]),
+  )
 })
 
 test.each<[string, object | null]>([

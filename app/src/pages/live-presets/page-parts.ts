@@ -1,20 +1,20 @@
 import type { LivePresetSummary } from '../../../bridge/live-presets.ts'
 import type { WorkflowScript } from '../control-panel/workflow/workflow-records.ts'
 
-/** What the logic of the live presets asks of the page that shows them. */
+/** The parts of a page that its logic needs. */
 export interface PresetsView {
-  /** Draws filters and cards anew. */
+  /** Redraws the filters and cards. */
   render(): void
-  /** The status row above the cards. They are dimmed meanwhile, unless it says otherwise. */
+  /** Shows or hides the status row above the cards. The cards are dimmed unless `nonBlocking` is set. */
   setLoading(show: boolean, message?: string, options?: LoadingOptions): void
-  /** A text in place of the cards. */
+  /** Shows a text instead of the cards. */
   showError(message: string): void
   renderStorageInfo(): void
   setSyncAvailable(available: boolean): void
 }
 
 export interface PresetsPageView extends PresetsView {
-  /** What is done for a preset on its way to the stage. The status row tells of it before all else; null ends that. */
+  /** Shows in the status row what is being prepared for a preset. This has priority over `setLoading`. Null ends it. */
   showPreparing(step: PreparingStep | null): void
 }
 
@@ -30,21 +30,21 @@ export interface LoadingOptions {
   readonly nonBlocking?: boolean
 }
 
-/** Fits presets to the user's own model. */
-export interface PresetFitting {
-  /** Its cameras must be saved for this model before it can run. */
+/** Adjusts presets to the user's own model. */
+export interface PresetAdjustment {
+  /** Returns true if the user must save the preset's cameras for their model first. */
   needsCameraBinding(preset: LivePresetSummary): boolean
-  /** True once the user has been through all cameras. */
+  /** Resolves to true if the user has been through all cameras. */
   openCameraRebind(preset: LivePresetSummary, options: { readonly runAfterBinding: boolean }): Promise<boolean>
-  /** Both get the copy that is about to play, and give the one that plays. */
+  /** Both adjustments return the workflow to play. They get a copy, so the package's workflow stays unchanged. */
   applyItemSceneCalibrations(workflow: WorkflowScript, preset: LivePresetSummary): WorkflowScript
   applyLivePresetModelEffectPreference(workflow: WorkflowScript, preset: LivePresetSummary): WorkflowScript
 }
 
-/** What other parts of the page do with presets that have just arrived. */
-export interface PresetsWork {
-  /** Installs the backgrounds of all presets, and gives how many things are new in the control panel. */
+/** Tasks for newly installed presets. */
+export interface PresetTasks {
+  /** Installs the backgrounds of all presets. `total` is the number of new files. */
   installBackgrounds(presets: readonly LivePresetSummary[]): Promise<{ readonly total: number }>
-  /** Makes the backgrounds ready in VTube Studio, and waits until they are. */
+  /** Prepares the backgrounds in VTube Studio, and waits until they are ready. */
   warmUpBackgrounds(): Promise<unknown>
 }

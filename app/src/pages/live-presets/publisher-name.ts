@@ -4,7 +4,7 @@ import { i18n } from '../../services/i18n.ts'
 
 const brand = /tavrin/i
 
-/** Whom a card names as the publisher. The global edition has one word for the maker, whatever he calls himself. */
+/** Returns the publisher's name for a card. The global edition shows the same name for all official publishers. */
 export function publisherDisplayName(preset: UnknownRecord, fallbackKey = 'livePresets.publisherOfficial'): string {
   const packaged = isRecord(preset.package) ? preset.package : {}
   const publishers = [preset.publisher, packaged.publisher].filter(isRecord)

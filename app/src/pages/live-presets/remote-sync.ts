@@ -1,16 +1,17 @@
 import { SingleFlight, SingleFlightByKey } from '../../../../shared/async/single-flight.ts'
-import { errorText } from '../../../../shared/results.ts'
-import type { CatalogueEntry, CatalogueRequest, StoredPackage } from '../../../bridge/live-presets.ts'
+import { errorText, type Refused } from '../../../../shared/results.ts'
+import type { CatalogEntry, CatalogueRequest, StoredPackage } from '../../../bridge/live-presets.ts'
 import { DownloadSources } from '../../config/download-sources.ts'
 import { features } from '../../config/features.ts'
 import { apiService } from '../../services/api-service.ts'
 import { i18n } from '../../services/i18n.ts'
 import { LivePresetCatalogSources } from '../../services/live-preset-catalog-sources.ts'
 import { readStored, writeStored } from '../../services/stored-json.ts'
+import { reasonOf } from '../../services/user-language.ts'
 import { stage } from '../../stage/stage.ts'
 import { showSuccess, showWarning } from '../../utils/toast.ts'
-import type { PresetCatalogue, Syncing } from './catalogue.ts'
-import type { PresetsView, PresetsWork } from './page-parts.ts'
+import type { PresetsView, PresetTasks } from './page-parts.ts'
+import type { CatalogSync, PresetCatalog } from './preset-catalog.ts'
 import type { StorageChoice } from './storage-choice.ts'
 import { isSyncDue, planSync, progressBefore } from './sync-plan.ts'
 
@@ -19,9 +20,9 @@ export type SyncResult = SyncSuccess | { readonly success: false; readonly error
 interface SyncSuccess {
   readonly success: true
   readonly catalogUrl: string
-  /** Everything that is published. */
-  readonly packages: readonly CatalogueEntry[]
-  readonly downloaded: readonly (StoredPackage | CatalogueEntry)[]
+  /** All published packages. */
+  readonly packages: readonly CatalogEntry[]
+  readonly downloaded: readonly (StoredPackage | CatalogEntry)[]
   readonly skipped: readonly SkippedPackage[]
   readonly failed: readonly FailedPackage[]
   readonly downloadedCount: number
@@ -29,51 +30,51 @@ interface SyncSuccess {
   readonly failedCount: number
 }
 
-interface OfferMark {
+interface PackageVersion {
   readonly packageId: string
   readonly version: string
   readonly sha256: string
 }
-type SkippedPackage = OfferMark & { readonly reason: 'up_to_date' }
-type FailedPackage = OfferMark & { readonly error: string }
+type SkippedPackage = PackageVersion & { readonly reason: 'up_to_date' }
+type FailedPackage = PackageVersion & { readonly error: string }
 
 interface SyncRun {
-  /** The user has asked for it, and wants to hear how it ended. */
+  /** True if the user started the sync: results and failures are then shown in messages. */
   readonly manual: boolean
-  /** There is no preset at all: whatever is there is fetched again. */
+  /** True if there is no usable preset: all packages are then downloaded again. */
   readonly repairEmptyCatalog: boolean
-  /** Only this one. */
+  /** Sync only this package. All if missing. */
   readonly packageId?: string
 }
 
-/** Keeps the installed packages in step with the published ones. */
-export class RemoteSync implements Syncing {
-  readonly #catalogue: PresetCatalogue
+/** Downloads new versions of the published packages. */
+export class RemoteSync implements CatalogSync {
+  readonly #catalog: PresetCatalog
   readonly #view: PresetsView
-  readonly #work: PresetsWork
+  readonly #tasks: PresetTasks
   readonly #storage: StorageChoice
   readonly #running = new SingleFlight<SyncResult>()
   readonly #repairs = new SingleFlightByKey<SyncResult>()
   readonly #warmup = new SingleFlight<unknown>()
 
-  constructor(catalogue: PresetCatalogue, view: PresetsView, work: PresetsWork, storage: StorageChoice) {
-    this.#catalogue = catalogue
+  constructor(catalog: PresetCatalog, view: PresetsView, tasks: PresetTasks, storage: StorageChoice) {
+    this.#catalog = catalog
     this.#view = view
-    this.#work = work
+    this.#tasks = tasks
     this.#storage = storage
-    catalogue.sync = this
+    catalog.sync = this
   }
 
   get isSyncing(): boolean {
     return this.#running.running
   }
 
-  /** While the assets of new packages are made ready, no preset can start. */
+  /** True while assets of new packages are being prepared. No preset can start then. */
   get isWarmingUp(): boolean {
     return this.#warmup.running
   }
 
-  /** Nothing when the last one was a short while ago. */
+  /** Syncs the packages if the last automatic sync is long enough ago. Returns undefined if nothing was done. */
   async autoSyncRemotePackages({
     repairEmptyCatalog,
     force = false,
@@ -85,17 +86,17 @@ export class RemoteSync implements Syncing {
       this.#view.setLoading(true, i18n.t('livePresets.syncInProgress'), { progress: 35, nonBlocking: true })
       return this.#running.current
     }
-    // A new package would take the music away from the show
+    // A new version of the package would delete the music that is playing
     if (stage.show) return undefined
-    const stamp = `live_preset_auto_sync_checked_at_${features.getEdition()}`
-    const isForced = force || !this.#catalogue.hasLocalOfficialPresets()
-    if (!isSyncDue(Number(readStored(stamp)), Date.now(), isForced)) return undefined
+    const storageKey = `live_preset_auto_sync_checked_at_${features.getEdition()}`
+    const isForced = force || !this.#catalog.hasLocalOfficialPresets()
+    if (!isSyncDue(Number(readStored(storageKey)), Date.now(), isForced)) return undefined
     const result = await this.checkRemoteUpdates({ manual: false, repairEmptyCatalog })
-    if (result.success) writeStored(stamp, Date.now())
+    if (result.success) writeStored(storageKey, Date.now())
     return result
   }
 
-  /** Whoever calls during a run gets its result. */
+  /** Syncs the packages. During a running sync, returns that sync's result. */
   checkRemoteUpdates(run: SyncRun): Promise<SyncResult> {
     return this.#running.run(async () => {
       const text = run.manual ? 'livePresets.syncingOfficialPackages' : 'livePresets.checkingOfficialUpdates'
@@ -115,10 +116,10 @@ export class RemoteSync implements Syncing {
     })
   }
 
-  /** Mends a package that lacks something. Several come one after the other. */
+  /** Downloads a damaged package again. Waits for a running sync and for other repairs. */
   downloadAgain(packageId: string): Promise<SyncResult> {
     return this.#repairs.run(packageId, async () => {
-      // Whoever calls during a run gets its result
+      // `checkRemoteUpdates` would return the running sync's result, which may not cover this package
       while (this.#running.current) await this.#running.current
       return this.checkRemoteUpdates({ manual: true, repairEmptyCatalog: false, packageId })
     })
@@ -126,20 +127,19 @@ export class RemoteSync implements Syncing {
 
   async #syncStepwise(run: SyncRun): Promise<SyncResult> {
     this.#show(i18n.t('livePresets.readingRemoteCatalog'), 25)
-    const catalogue = await apiService.officialRemoteCatalog(await remoteCatalogPayload())
-    if (!catalogue.success) {
-      console.warn('[LivePresets] The catalogue cannot be read:', catalogue.error)
-      if (run.manual) showWarning(catalogue.error || i18n.t('livePresets.remoteSyncFailed'))
-      return catalogue
-    }
-    const offers = catalogue.packages.filter(({ enabled }) => enabled)
-    if (catalogue.isComplete) await prune(offers)
-    const { packages: installed = [] } = await apiService.officialPackageList()
-    const asked = run.packageId ? offers.filter(({ packageId }) => packageId === run.packageId) : offers
-    const { wanted, upToDate } = planSync(asked, installed, run.manual || run.repairEmptyCatalog)
-    // Whoever asks by hand gets everything anew, and hears only of what is
-    const news = run.packageId ? wanted : planSync(asked, installed, run.repairEmptyCatalog).wanted
-    this.#catalogue.remotePackages = wanted
+    const catalog = await apiService.officialRemoteCatalog(await remoteCatalogPayload())
+    if (!catalog.success) return endSync(catalog, run)
+    const offers = catalog.packages.filter(({ enabled }) => enabled)
+    if (catalog.isComplete) await deleteUnpublished(offers)
+    const list = await apiService.officialPackageList()
+    // Without the list, every package would seem to be missing
+    if (!list.success) return endSync(list, run)
+    const { packages: installed } = list
+    const requested = run.packageId ? offers.filter(({ packageId }) => packageId === run.packageId) : offers
+    const { wanted, upToDate } = planSync(requested, installed, run.manual || run.repairEmptyCatalog)
+    // A manual sync downloads all packages again, but reports only the outdated ones
+    const outdated = run.packageId ? wanted : planSync(requested, installed, run.repairEmptyCatalog).wanted
+    this.#catalog.remotePackages = wanted
     if (wanted.length > 0) this.#show(updateFoundText(wanted, installed), 32)
     if (!run.manual) await this.#storage.confirmLowStorageAutoDownload(wanted.length)
 
@@ -148,15 +148,14 @@ export class RemoteSync implements Syncing {
       console.warn('[LivePresets] Some packages were not downloaded:', failed)
       showWarning(i18n.t('livePresets.remotePartialFailed', { count: failed.length }))
     }
-    this.#catalogue.remotePackages = offers.filter(offer =>
-      failed.some(({ packageId }) => packageId === offer.packageId),
-    )
-    const isNew = ({ packageId }: { readonly packageId: string }) => news.some(offer => offer.packageId === packageId)
+    this.#catalog.remotePackages = offers.filter(offer => failed.some(({ packageId }) => packageId === offer.packageId))
+    const isNew = ({ packageId }: { readonly packageId: string }) =>
+      outdated.some(offer => offer.packageId === packageId)
     await this.#showOutcome(downloaded.length, downloaded.filter(isNew).length, run)
-    const skipped = upToDate.map(offer => ({ ...markOf(offer), reason: 'up_to_date' as const }))
+    const skipped = upToDate.map(offer => ({ ...versionOf(offer), reason: 'up_to_date' as const }))
     return {
       success: true,
-      catalogUrl: catalogue.catalogUrl,
+      catalogUrl: catalog.catalogUrl,
       packages: offers,
       downloaded,
       skipped,
@@ -167,34 +166,37 @@ export class RemoteSync implements Syncing {
     }
   }
 
-  /** One after the other. A full disk is a reason to offer another place, once; any other failure only costs its package. */
-  async #download(wanted: readonly CatalogueEntry[]) {
-    const downloaded: (StoredPackage | CatalogueEntry)[] = []
+  /**
+   * Downloads packages one after the other. If the disk is full, offers once to choose another folder. Packages that
+   * fail are skipped.
+   */
+  async #download(wanted: readonly CatalogEntry[]) {
+    const downloaded: (StoredPackage | CatalogEntry)[] = []
     const failed: FailedPackage[] = []
-    let hasOfferedPlace = false
+    let hasOfferedFolder = false
     for (const [index, offer] of wanted.entries()) {
       const title = offer.title || offer.packageId
       const counts = { current: index + 1, total: wanted.length, title }
       const request = { package: offer, timeout: 600, edition: features.getEdition() }
       this.#show(i18n.t('livePresets.downloadingPackageProgress', counts), progressBefore(index, wanted.length))
       let result = await apiService.officialRemotePackageDownload(request)
-      if (!result.success && result.code === 'LIVE_PRESET_DISK_SPACE_LOW' && !hasOfferedPlace) {
-        hasOfferedPlace = true
+      if (!result.success && result.code === 'LIVE_PRESET_DISK_SPACE_LOW' && !hasOfferedFolder) {
+        hasOfferedFolder = true
         if (await this.#storage.offerStorageChange(result)) {
           result = await apiService.officialRemotePackageDownload(request)
         }
       }
       if (result.success) downloaded.push(result.package ?? offer)
-      else failed.push({ ...markOf(offer), error: result.error || result.message || 'download failed' })
+      else failed.push({ ...versionOf(offer), error: result.error || result.message || 'download failed' })
     }
     return { downloaded, failed }
   }
 
   async #showOutcome(count: number, newCount: number, { manual, packageId }: SyncRun): Promise<void> {
-    this.#catalogue.tellOthers()
+    this.#catalog.reloadOtherPages()
     if (count > 0) this.#show(i18n.t('livePresets.downloadedReplacingCache', { count }), 85)
     else this.#show(i18n.t('livePresets.remoteAlreadyLatestRefreshing'), 100)
-    await this.#catalogue.load({ skipRemoteSync: true, tellsOfGone: true })
+    await this.#catalog.load({ skipRemoteSync: true, warnsAboutRemoved: true })
     if (count > 0) {
       await this.warmupOfficialPackageAssets(92)
       this.#show(i18n.t('livePresets.officialUpdateComplete'), 100)
@@ -204,11 +206,11 @@ export class RemoteSync implements Syncing {
   }
 
   async warmupOfficialPackageAssets(progress = 90): Promise<unknown> {
-    if (!this.#warmup.running && !this.#catalogue.hasLocalOfficialPresets()) return undefined
+    if (!this.#warmup.running && !this.#catalog.hasLocalOfficialPresets()) return undefined
     const warmup = this.#warmup.run(async () => {
       this.#view.render()
       this.#show(i18n.t('livePresets.preparingOfficialAssets'), progress)
-      return this.#work.warmUpBackgrounds().catch(error => console.error('[LivePresets] warm-up:', error))
+      return this.#tasks.warmUpBackgrounds().catch(error => console.error('[LivePresets] warm-up:', error))
     })
     const result = await warmup
     this.#view.render()
@@ -216,7 +218,7 @@ export class RemoteSync implements Syncing {
   }
 
   showEmptyCatalogSyncWarning(result: unknown): void {
-    if (this.#catalogue.hasLocalOfficialPresets() || Date.now() - emptyCatalogWarningAt < 5000) return
+    if (this.#catalog.hasLocalOfficialPresets() || Date.now() - emptyCatalogWarningAt < 5000) return
     emptyCatalogWarningAt = Date.now()
     showWarning(i18n.t('livePresets.emptyAutoSyncFailed'))
     console.warn('[LivePresets] There is no preset after a synchronisation:', result)
@@ -227,10 +229,16 @@ export class RemoteSync implements Syncing {
   }
 }
 
-/** Two page objects must not say the same thing twice. */
+/** Shared by all pages, so that only one of them shows the warning. */
 let emptyCatalogWarningAt = Number.NEGATIVE_INFINITY
 
-/** The release's catalogue first; the file servers stand in for it. */
+function endSync(failed: Refused, { manual }: SyncRun): Refused {
+  console.warn('[LivePresets] The synchronisation ends:', failed.error)
+  if (manual) showWarning(reasonOf(failed) || i18n.t('livePresets.remoteSyncFailed'))
+  return failed
+}
+
+/** Reads the catalog from the latest release, and from the file servers if there is none. */
 async function remoteCatalogPayload(): Promise<CatalogueRequest> {
   const isGlobal = features.isGlobal()
   const release = await (isGlobal ? LivePresetCatalogSources.resolveGlobal() : LivePresetCatalogSources.resolveCN())
@@ -244,15 +252,17 @@ async function remoteCatalogPayload(): Promise<CatalogueRequest> {
   }
 }
 
-/** What stays too long does no harm. */
-async function prune(offers: readonly CatalogueEntry[]): Promise<void> {
+/**
+ * Deletes downloaded packages that are no longer published. A failure is only logged, since the next sync tries again.
+ */
+async function deleteUnpublished(offers: readonly CatalogEntry[]): Promise<void> {
   const request = { packages: offers, edition: features.getEdition() }
   const { success, prunedCount, pruned, error } = await apiService.officialRemotePrune(request)
   if (!success) console.warn('[LivePresets] prune:', error)
   else if (prunedCount) console.log('[LivePresets] Removed packages that are no longer published:', pruned)
 }
 
-function updateFoundText(wanted: readonly CatalogueEntry[], installed: readonly StoredPackage[]): string {
+function updateFoundText(wanted: readonly CatalogEntry[], installed: readonly StoredPackage[]): string {
   const [first] = wanted
   const before = installed.find(({ packageId }) => packageId.trim() === first?.packageId.trim())
   return i18n.t(wanted.length > 1 ? 'livePresets.officialUpdatesFound' : 'livePresets.officialUpdateFound', {
@@ -263,6 +273,6 @@ function updateFoundText(wanted: readonly CatalogueEntry[], installed: readonly 
   })
 }
 
-function markOf({ packageId, version, sha256 }: CatalogueEntry): OfferMark {
+function versionOf({ packageId, version, sha256 }: CatalogEntry): PackageVersion {
   return { packageId, version, sha256 }
 }

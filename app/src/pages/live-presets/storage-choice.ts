@@ -1,49 +1,62 @@
 import { errorText } from '../../../../shared/results.ts'
-import type { SpaceNeeded } from '../../../bridge/live-presets.ts'
+import type { SpaceNeeded, StoragePlace } from '../../../bridge/live-presets.ts'
 import { apiService } from '../../services/api-service.ts'
 import { i18n } from '../../services/i18n.ts'
 import { showSuccess } from '../../utils/toast.ts'
-import type { PresetCatalogue } from './catalogue.ts'
+import { confirmStoreChange } from './confirm-store-change.ts'
 import { formatBytes } from './download-progress.ts'
 import type { PresetsView } from './page-parts.ts'
-import { agreesAboutStore } from './store-question.ts'
+import type { PresetCatalog } from './preset-catalog.ts'
 import { isSpaceLow } from './sync-plan.ts'
 
-/** Where the packages lie, as the user sees and changes it. */
+/** Shows where packages are stored, and lets the user choose another folder. */
 export class StorageChoice {
-  readonly #catalogue: PresetCatalogue
+  readonly #catalog: PresetCatalog
   readonly #view: PresetsView
   #hasAsked = false
 
-  constructor(catalogue: PresetCatalogue, view: PresetsView) {
-    this.#catalogue = catalogue
+  constructor(catalog: PresetCatalog, view: PresetsView) {
+    this.#catalog = catalog
     this.#view = view
   }
 
-  /** The line above the cards; a warning when the place may vanish with a test build. */
+  /**
+   * Returns the text above the cards. It is a warning if the disk is disconnected, or if the folder belongs to a
+   * development build, which can be deleted at any time.
+   */
   describe(): { readonly text: string; readonly isWarning: boolean } {
-    const { storageRoot = '', developmentBuildPath = false } = this.#catalogue.storageInfo ?? {}
-    const key = developmentBuildPath ? 'livePresets.storageDevelopmentPath' : 'livePresets.storageCurrentPath'
+    const { storageRoot = '', developmentBuildPath = false, isDisconnected = false } = this.#catalog.storageInfo ?? {}
+    const key = isDisconnected
+      ? 'livePresets.storageAwayPath'
+      : developmentBuildPath
+        ? 'livePresets.storageDevelopmentPath'
+        : 'livePresets.storageCurrentPath'
     const path = storageRoot.trim() || i18n.t('livePresets.storageUnknown')
-    return { text: i18n.t(key, { path }), isWarning: developmentBuildPath }
+    return { text: i18n.t(key, { path }), isWarning: isDisconnected || developmentBuildPath }
   }
 
-  /** True when the packages have moved. */
+  /** Lets the user choose another folder for the packages. Resolves to true if they did. */
   async chooseStorageLocation({ skipExplanation = false } = {}): Promise<boolean> {
-    const path = this.#catalogue.storageInfo?.storageRoot || i18n.t('livePresets.storageUnknown')
-    const explanation = i18n.t('livePresets.storageChooseExplanation', { path })
-    if (!skipExplanation && !(await agreesAboutStore(explanation, { art: 'spot-drive.svg' }))) return false
+    const path = this.#catalog.storageInfo?.storageRoot || i18n.t('livePresets.storageUnknown')
+    const isDisconnected = this.#catalog.storageInfo?.isDisconnected
+    const explanation = i18n.t(
+      isDisconnected ? 'livePresets.storageChooseAway' : 'livePresets.storageChooseExplanation',
+      {
+        path,
+      },
+    )
+    if (!skipExplanation && !(await confirmStoreChange(explanation, { art: 'spot-drive.svg' }))) return false
     try {
       const result = await apiService.officialStorageChoose({ title: i18n.t('livePresets.storageDialogTitle') })
       if (!result.success) {
         if (!result.cancelled) this.#view.showError(result.error || i18n.t('livePresets.storageChangeFailed'))
         return false
       }
-      this.#catalogue.storageInfo = result
+      this.#catalog.storageInfo = result
       this.#view.renderStorageInfo()
-      this.#catalogue.tellOthers()
-      showSuccess(i18n.t('livePresets.storageChanged', { path: result.storageRoot }))
-      await this.#catalogue.load({ skipRemoteSync: true })
+      this.#catalog.reloadOtherPages()
+      showSuccess(changeText(result))
+      await this.#catalog.load({ skipRemoteSync: true })
       return true
     } catch (error) {
       this.#view.showError(errorText(error) || i18n.t('livePresets.storageChangeFailed'))
@@ -51,16 +64,19 @@ export class StorageChoice {
     }
   }
 
-  /** Asked once, before downloads to a disk that is nearly full. They follow whatever the answer. */
+  /**
+   * Offers to choose another folder if the disk is nearly full. Asks only once. The downloads start whatever the user
+   * answers.
+   */
   async confirmLowStorageAutoDownload(count: number): Promise<void> {
-    const available = this.#catalogue.storageInfo?.availableBytes
+    const available = this.#catalog.storageInfo?.availableBytes
     if (this.#hasAsked || count === 0 || !isSpaceLow(available)) return
     this.#hasAsked = true
     const text = i18n.t('livePresets.lowStorageAutoDownloadConfirm', { available: formatBytes(available), count })
-    if (await agreesAboutStore(text, fullDrive)) await this.chooseStorageLocation({ skipExplanation: true })
+    if (await confirmStoreChange(text, fullDrive)) await this.chooseStorageLocation({ skipExplanation: true })
   }
 
-  /** After a download that did not fit. */
+  /** Offers to choose another folder after a download that didn't fit on the disk. Resolves to true if the user did. */
   async offerStorageChange({
     requiredBytes,
     availableBytes,
@@ -68,8 +84,14 @@ export class StorageChoice {
   }: Partial<SpaceNeeded>): Promise<boolean> {
     const [required, available] = [formatBytes(requiredBytes), formatBytes(availableBytes)]
     const text = i18n.t('livePresets.storageSpaceLow', { required, available, path: storageRoot })
-    return (await agreesAboutStore(text, fullDrive)) && this.chooseStorageLocation({ skipExplanation: true })
+    return (await confirmStoreChange(text, fullDrive)) && this.chooseStorageLocation({ skipExplanation: true })
   }
 }
 
 const fullDrive = { art: 'spot-full.svg' }
+
+function changeText({ storageRoot: path, unmoved }: StoragePlace): string {
+  return unmoved.length > 0
+    ? i18n.t('livePresets.storageChangedWhileAway', { path, earlier: unmoved.join(', ') })
+    : i18n.t('livePresets.storageChanged', { path })
+}

@@ -7,8 +7,8 @@ import { showWarning } from '../../utils/toast.ts'
 import { modelStyleRuntime } from '../control-panel/model-styles/style-runtime.ts'
 
 /**
- * What follows once the model stands in VTube Studio. True when the control panel was entered. Nothing comes over what a
- * user does who has left the launch in the background.
+ * Shows the model's shortcuts and opens the control panel after a launch. Does neither when the user has left the
+ * launch in the background. True when the control panel was opened.
  */
 export async function modelsEnterControlPanelAfterSuccessfulLaunch(
   modelName = '',
@@ -17,8 +17,10 @@ export async function modelsEnterControlPanelAfterSuccessfulLaunch(
 ): Promise<boolean> {
   await pageObjects.globalModelOnboarding.handleAfterLaunch({ modelName, sourceType, isWatched })
   void restoreSavedStyles()
-  if (!configService.shouldAutoEnterControlPanelAfterLaunch()) return false
-  // The guide may have stood there for a whole stream, and the panel would start VTube Studio again
+  const { app } = pageObjects
+  // On the settings page a switch has launched the model, and the user may want to change more settings
+  if (app.currentPage === 'settings' || !configService.shouldAutoEnterControlPanelAfterLaunch()) return false
+  // The shortcut guide may have been open for a whole stream, and the control panel would start VTube Studio again
   if ((await isVtsClosed()) || !isWatched()) return false
   try {
     await enterControlPanel()

@@ -2,7 +2,7 @@ import { apiService } from '../../services/api-service.ts'
 import { nameToReset } from './launch-decisions.ts'
 import type { ModelsPage } from './models-page.ts'
 
-/** One listener for all cards, also for those that are drawn later. */
+/** Handles the clicks on all cards with one listener on their list. */
 export function bindCardButtons(
   page: Pick<ModelsPage, 'models' | 'elements' | 'launchModel' | 'resetModelCache'>,
 ): void {
@@ -19,15 +19,15 @@ export function bindCardButtons(
 }
 
 /**
- * The backend process that answers clicks ends after a minute of rest, and a new one takes longer to start than all else
- * that a launch needs. So whoever reaches for a card has it started.
+ * Starts the backend process when the user points at a card or focuses it. The process ends after a minute without
+ * work, and starting it again is the slowest part of a launch.
  */
 function keepBackendReady(list: HTMLElement): void {
   let askedAt = Number.NEGATIVE_INFINITY
-  const wake = () => {
+  const startBackend = () => {
     if (performance.now() - askedAt < 30_000) return
     askedAt = performance.now()
     void apiService.checkVtsRunning()
   }
-  for (const sign of ['pointermove', 'focusin']) list.addEventListener(sign, wake)
+  for (const eventType of ['pointermove', 'focusin']) list.addEventListener(eventType, startBackend)
 }

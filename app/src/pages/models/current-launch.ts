@@ -4,14 +4,14 @@ import type { RunningLaunch } from './card-state.ts'
 import { getModelDisplayName, getModelsFeatureFlags } from './models-renderers.ts'
 import { launchTask, type Task } from './progress-box.ts'
 
-/** The launch that runs. There is one at a time, and everybody who asks for another gets its result. */
+/** The running launch. Only one runs at a time: a second call of `run` returns the result of the first. */
 export class CurrentLaunch {
   readonly #flight = new SingleFlight<unknown>()
   readonly #onChange: () => void
   #launched: ModelCatalogEntry | undefined
-  /** Until the launch has failed, when its card tells nothing more although a repair may go on. */
+  /** The model whose card shows the launch. Undefined once the launch has failed, although a repair may still run. */
   #entry: ModelCatalogEntry | undefined
-  #hasArrived = false
+  #isLoaded = false
 
   constructor(onChange: () => void) {
     this.#onChange = onChange
@@ -25,24 +25,26 @@ export class CurrentLaunch {
     return this.#flight.running
   }
 
-  /** Without an entry, no card tells of the launch. */
+  /** Without an entry, no card shows the launch. */
   run(operation: () => Promise<unknown>, entry?: ModelCatalogEntry): Promise<unknown> {
-    if (!this.running) this.#turnTo(entry)
-    return this.#flight.run(() => operation().finally(() => this.#turnTo(undefined)))
+    if (!this.running) this.#setModel(entry)
+    return this.#flight.run(() => operation().finally(() => this.#setModel(undefined)))
   }
 
   isOf(path: string): boolean {
     return this.#launched?.path === path
   }
 
-  /** VTube Studio has taken the model. The launch goes on with what follows. */
-  arrive(): void {
-    this.#hasArrived = true
+  /** Called when VTube Studio has loaded the model, while the launch still runs. */
+  setLoaded(): void {
+    this.#isLoaded = true
   }
 
-  /** The work on the stage is over: a model that has not arrived will not come, unless the user has it tried again. */
-  settle(): void {
-    if (!this.#hasArrived) this.#show(undefined)
+  /**
+   * Called when the progress box closes. If the model has not been loaded by then, its card no longer shows the launch.
+   */
+  endStageWork(): void {
+    if (!this.#isLoaded) this.#show(undefined)
   }
 
   tryAgain(): void {
@@ -54,23 +56,23 @@ export class CurrentLaunch {
   }
 
   get task(): Task {
-    return { ...launchTask, name: this.modelName, picture: this.#launched?.iconBase64 }
+    return { ...launchTask, name: this.modelName, image: this.#launched?.iconBase64 }
   }
 
-  /** What the cards tell. */
+  /** What the cards show of the launch. `isAsking`: VTube Studio asks the user to allow the plugin. */
   state(isAsking: boolean): RunningLaunch | null {
     if (!this.#entry) return null
-    return { entry: this.#entry, step: this.#hasArrived ? 'arrived' : isAsking ? 'asking' : 'working' }
+    return { entry: this.#entry, step: this.#isLoaded ? 'arrived' : isAsking ? 'asking' : 'working' }
   }
 
-  #turnTo(entry: ModelCatalogEntry | undefined): void {
+  #setModel(entry: ModelCatalogEntry | undefined): void {
     this.#launched = entry
     this.#show(entry)
   }
 
   #show(entry: ModelCatalogEntry | undefined): void {
     this.#entry = entry
-    this.#hasArrived = false
+    this.#isLoaded = false
     this.#onChange()
   }
 }

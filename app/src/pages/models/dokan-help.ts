@@ -5,12 +5,12 @@ import { showError, showSuccess, showWarning } from '../../utils/toast.ts'
 import type { DokanText } from './dokan-texts.ts'
 import type { LaunchPage } from './launch-page.ts'
 
-/** Installs the missing driver of the virtual drive. `setup` is the installer as the backend names it. */
+/** Installs Dokan, the driver of the virtual drive. `setup` is the path of the installer, shown if that fails. */
 export async function repairDokan(page: LaunchPage, text: DokanText, setup: string): Promise<void> {
   page.showProgress(i18n.t('progress.preparing'), 'waiting', {
     title: () => text.install,
     name: 'Dokan 2.3.1',
-    picture: 'assets/spot-plug.svg',
+    image: 'assets/spot-plug.svg',
   })
   const result = await apiService.repairMissingDokan()
   page.hideProgress()
@@ -27,7 +27,10 @@ export async function repairDokan(page: LaunchPage, text: DokanText, setup: stri
   }
 }
 
-/** Where the user removes an old driver. The launcher never does, since other programs may use it. */
+/**
+ * Opens the list of installed apps in Windows, where the user removes an old driver. The launcher never removes it,
+ * since other programs may use it.
+ */
 export async function showInstalledApps(text: DokanText): Promise<void> {
   const result = await apiService.openDokanAppsSettings()
   if (result.success) showWarning(text.appsOpened)

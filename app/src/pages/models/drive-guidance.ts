@@ -10,14 +10,14 @@ import { textInLanguage } from './failure-language.ts'
 import type { LaunchPage } from './launch-page.ts'
 import { withAdvice } from './message-paragraphs.ts'
 
-/** What to say about a drive that did not come up, and what the launcher itself can do about it. */
-export interface Guidance extends Pick<ChoiceDialog<never>, 'art' | 'title' | 'isTitleRepeated' | 'paragraphs'> {
+/** Explains why the virtual drive didn't start, and what the launcher can do about it. */
+export interface Guidance extends Pick<ChoiceDialog<never>, 'art' | 'title' | 'paragraphs'> {
   readonly help?: Help
 }
 
 interface Help {
   readonly text: string
-  /** A link stands behind the advice that it follows. */
+  /** `link`: shown at the end of the last paragraph. */
   readonly look: 'button' | 'link'
   run(page: LaunchPage): Promise<unknown> | undefined
 }
@@ -47,21 +47,21 @@ export function guidanceFor(result: AnyAnswer, language: Language): Guidance {
   }
 }
 
-/** The backend names the reason, together with what would help. */
+/** Shows the reason and the advice that the backend has sent. */
 function genericGuidance(result: AnyAnswer, language: Language): Guidance {
   const { failed, because } = driveTexts[language]
   const advice = textInLanguage(result, 'suggestion', language)
-  const paragraphs = [failed, because + textInLanguage(result, 'error', language), advice].filter(Boolean)
-  return { art: 'spot-drive.svg', title: 'VFS', isTitleRepeated: true, paragraphs, help: linkBehind(result) }
+  const paragraphs = [because + textInLanguage(result, 'error', language), advice].filter(Boolean)
+  return { art: 'spot-drive.svg', title: failed, paragraphs, help: linkFor(result) }
 }
 
 const driveTexts = {
-  'zh-CN': { failed: 'VFS 虚拟文件系统启动失败', because: '原因：' },
-  'en-US': { failed: 'VFS Virtual File System Failed to Start', because: 'Reason: ' },
-  'ja-JP': { failed: 'VFS 仮想ファイルシステムを起動できませんでした', because: '理由：' },
+  'zh-CN': { failed: '虚拟盘启动失败', because: '原因：' },
+  'en-US': { failed: 'The virtual drive did not start', because: 'Reason: ' },
+  'ja-JP': { failed: '仮想ドライブを起動できませんでした', because: '理由：' },
 } as const
 
-function linkBehind({ reason }: AnyAnswer): Help | undefined {
+function linkFor({ reason }: AnyAnswer): Help | undefined {
   if (reason === 'drive_letter_in_use') {
     return { text: i18n.t('settings.pageTitle'), look: 'link', run: showDriveSetting }
   }

@@ -7,7 +7,6 @@ vi.mock('../../utils/toast.ts', () => ({ closeToasts: closed }))
 import { modelsPage } from './models-page.ts'
 
 test('a message that asks for a folder goes as soon as there is one', () => {
-  vi.spyOn(console, 'warn').mockImplementation(() => {})
   modelsPage.updateVtsPathDisplay()
   expect(closed).not.toHaveBeenCalled()
   modelsPage.vtsPath = 'D:\\VTS'

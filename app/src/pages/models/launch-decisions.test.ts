@@ -4,7 +4,7 @@ import { modelEntry } from './fake-models.ts'
 import {
   afterDirectSwitch,
   causeOf,
-  findAgain,
+  findModelAgain,
   isFinalAnswer,
   isWorthAnotherStart,
   modelNameOfProduct,
@@ -37,12 +37,12 @@ test.each([
   },
 )
 
-/** What each failure code of a start means for the steps of a launch. */
+/** What each failure code of a start means for the next steps of the launch. */
 test.each([
   ['DECRYPT_FAILED', 'damaged files', true, false, false],
   ['DAT_CORRUPTED', 'damaged files', true, false, false],
   ['ALL_DAT_CORRUPTED', 'damaged files', false, false, false],
-  ['PROJECTION_FILE_IN_USE', 'held file', true, false, false],
+  ['PROJECTION_FILE_IN_USE', 'locked file', true, false, false],
   ['VFS_START_FAILED', 'drive', true, false, false],
   ['DOKAN_RUNTIME_NOT_READY', 'drive', true, false, false],
   ['MODEL_NOT_AVAILABLE_IN_VTS', 'unknown', true, true, true],
@@ -122,9 +122,9 @@ test('a name belongs to a model by any of its three names, whatever blanks stand
 test('a clicked model is found again by its file, then by its name and kind', () => {
   const moved = { ...mochi, path: 'E:\\VTS\\mochi_v2' }
   const namesake = { ...copy, name: mochi.name } as ModelCatalogEntry
-  expect(findAgain([namesake, moved, mochi], mochi.path, mochi)).toBe(mochi)
-  expect(findAgain([namesake, moved], mochi.path, mochi)).toBe(moved)
-  expect(findAgain([namesake, moved], mochi.path)).toBeUndefined()
+  expect(findModelAgain([namesake, moved, mochi], mochi.path, mochi)).toBe(mochi)
+  expect(findModelAgain([namesake, moved], mochi.path, mochi)).toBe(moved)
+  expect(findModelAgain([namesake, moved], mochi.path)).toBeUndefined()
 })
 
 test('a reset names one model, also where two have one name in VTube Studio', () => {

@@ -8,7 +8,7 @@ type WithModels = Pick<LaunchPage, 'models'>
 
 export type SourceType = ModelCatalogEntry['source_type']
 
-/** What to ask VTube Studio for. */
+/** The model to load in VTube Studio. */
 export interface LaunchTarget {
   readonly productName: string
   readonly modelName: string
@@ -24,12 +24,12 @@ export function pageHasEncryptedModels({ models }: WithModels): boolean {
   return models.some(entry => entry.source_type === 'encrypted')
 }
 
-/** Both names are tried in turn, each with its own time, even when they are the same. */
+/** Returns the names to load the model by. Each is tried for its own time, even when both are the same. */
 export function namesToTry({ productName, modelName }: LaunchTarget): string[] {
   return [productName, modelName].filter(name => name !== '')
 }
 
-/** An encrypted model is known to its buyer by its product name, and to VTube Studio by its model name. */
+/** Returns the name that VTube Studio has for an encrypted model. Its buyer knows it by the product name. */
 export function modelNameOfProduct(models: Entries, productName: string): string {
   const entry = encryptedModel(models, productName)
   return entry?.model_name || entry?.name || productName
@@ -43,7 +43,7 @@ export function productNameOf(entry: ModelCatalogEntry): string {
   return entry.product_name || entry.name
 }
 
-/** The name for messages: the global edition shows model names, the Chinese edition product names. */
+/** Returns the model's name for messages. The global edition shows model names, the Chinese edition product names. */
 export function modelsLaunchDisplayName(
   { models }: WithModels,
   productName: string,
@@ -57,37 +57,42 @@ export function modelsLaunchDisplayName(
   return names.find(Boolean) ?? ''
 }
 
-/** The launched card after the folder was mended: the same file, or else the model of that name at its new place. */
-export function findAgain(models: Entries, path: string, clicked?: ModelCatalogEntry): ModelCatalogEntry | undefined {
+/**
+ * Finds a model again after a scan, by its path or else by its name: repairing the folder may have changed the path.
+ */
+export function findModelAgain(
+  models: Entries,
+  path: string,
+  clicked?: ModelCatalogEntry,
+): ModelCatalogEntry | undefined {
   const moved = (entry: ModelCatalogEntry) => entry.source_type === clicked?.source_type && entry.name === clicked.name
   return models.find(entry => entry.path === path) ?? models.find(moved)
 }
 
-/** Several models may have one name in VTube Studio. Where it would mean others too, the file's own name is told. */
+/** Returns the name to reset a model by: its file name if other encrypted models have the same name in VTube Studio. */
 export function nameToReset(models: Entries, path: string, modelName: string): string {
-  const isMeantToo = (entry: ModelCatalogEntry) =>
+  const hasSameName = (entry: ModelCatalogEntry) =>
     entry.source_type === 'encrypted' && entry.path !== path && modelsNameMatches(entry, modelName)
   const own = models.find(entry => entry.path === path)?.name
-  return own && models.some(isMeantToo) ? own : modelName
+  return own && models.some(hasSameName) ? own : modelName
 }
 
-const answersThatWaitingWillNotChange = [
-  'MODEL_NOT_AVAILABLE_IN_VTS',
-  'MODEL_LOAD_REJECTED_BY_VTS',
-  'ENCRYPTED_RUNTIME_NOT_READY',
-]
+const finalCodes = ['MODEL_NOT_AVAILABLE_IN_VTS', 'MODEL_LOAD_REJECTED_BY_VTS', 'ENCRYPTED_RUNTIME_NOT_READY']
 
-/** Also when the user has ended it, who wants no other try. */
+/** True when a retry can't change the answer, or when the user has cancelled. */
 export function isFinalAnswer({ code, cancelled }: Answer): boolean {
-  return cancelled === true || answersThatWaitingWillNotChange.includes(code ?? '')
+  return cancelled === true || finalCodes.includes(code ?? '')
 }
 
-/** Another name of the model is not worth the time while the encrypted models are not there at all. */
-export function needsNoOtherName({ success, code, cancelled }: Answer): boolean {
+/**
+ * True when the model's other name need not be tried: the model is loaded, the user has cancelled, or no encrypted
+ * model is available.
+ */
+export function isOtherNameUseless({ success, code, cancelled }: Answer): boolean {
   return success || cancelled === true || code === 'ENCRYPTED_RUNTIME_NOT_READY'
 }
 
-/** Whether the model could not be shown because the runtime of the encrypted models is not up. */
+/** True when loading failed because encrypted models are not prepared. */
 export function shouldPrepareEncryptedRuntime(result: Answer | undefined): boolean {
   if (!result || result.success || result.cancelled === true) return false
   if (isFinalAnswer(result) || result.code === 'VTS_API_NOT_READY') return true
@@ -96,55 +101,61 @@ export function shouldPrepareEncryptedRuntime(result: Answer | undefined): boole
   )
 }
 
-/** What is known when VTube Studio has answered the first request for the model. */
+/** State of a launch after the first attempt to load the model. */
 export interface DirectSwitch {
   readonly switched: Result
   readonly sourceType: SourceType
   readonly hasEncryptedModels: boolean
-  /** The encrypted models have been brought up during this launch. */
+  /** True when this launch has already prepared the encrypted models. */
   readonly isPrepared: boolean
 }
 
 export type NextStep = 'finish' | 'prepare the others' | 'prepare the model' | 'give up'
 
-/** A plain model may be on stage before the encrypted ones can be chosen there; an encrypted one needs them first. */
+/**
+ * Chooses the next step after the first attempt to load the model. A plain model can be shown before the encrypted ones
+ * are prepared; an encrypted one can't.
+ */
 export function afterDirectSwitch({ switched, sourceType, hasEncryptedModels, isPrepared }: DirectSwitch): NextStep {
   if (switched.success) return sourceType === 'plain' && !isPrepared ? 'prepare the others' : 'finish'
   return hasEncryptedModels && shouldPrepareEncryptedRuntime(switched) ? 'prepare the model' : 'give up'
 }
 
-/** The model is there, but VTube Studio looks for models only when it starts. */
+/** True when VTube Studio doesn't know the model yet: it looks for new models only when it starts. */
 export function isNewToVts({ code }: Result): boolean {
   return code === 'MODEL_NOT_AVAILABLE_IN_VTS'
 }
 
-/** Starting everything again helps when VTube Studio has not taken up the encrypted models. */
+/** True when VTube Studio has started without the encrypted models. A restart may help. */
 export function isWorthAnotherStart({ success, code }: Result): boolean {
   return !success && (code === 'MODEL_NOT_AVAILABLE_IN_VTS' || code === 'ENCRYPTED_RUNTIME_NOT_READY')
 }
 
-/** The other models are up; starting them again would not mend the file of this one. */
-export function isLeftOut({ corrupted_files: damaged }: AnyAnswer, models: Entries, productName: string): boolean {
+/** True when this model was skipped because its file is damaged. Another start would not fix the file. */
+export function wasSkipped({ corrupted_files: damaged }: AnyAnswer, models: Entries, productName: string): boolean {
   const file = encryptedModel(models, productName)?.path
   return file !== undefined && Array.isArray(damaged) && damaged.includes(file)
 }
 
-/** The runtime is prepared for the other models too. A refusal or damaged files need not stop this one. */
+/**
+ * True when the launch must stop because preparing the encrypted models has failed. If the user has declined or all
+ * encrypted files are damaged, this model may still load.
+ */
 export function stopsLaunch(preparation: AnyAnswer): boolean {
   return !preparation.success && !preparation.cancelled && preparation.code !== 'ALL_DAT_CORRUPTED'
 }
 
-/** Why the encrypted models did not come up, as far as there is help for it. `user`: the user's own No. */
-export type Cause = 'user' | 'damaged files' | 'held file' | 'drive' | 'unknown'
+/** Why preparing the encrypted models has failed. `user`: the user has cancelled. */
+export type Cause = 'user' | 'damaged files' | 'locked file' | 'drive' | 'unknown'
 
 export function causeOf({ cancelled, code, reason }: AnyAnswer): Cause {
   if (cancelled) return 'user'
-  if (isDamage(code)) return 'damaged files'
-  if (code === 'PROJECTION_FILE_IN_USE') return 'held file'
+  if (isDamageCode(code)) return 'damaged files'
+  if (code === 'PROJECTION_FILE_IN_USE') return 'locked file'
   return isDriveCode(code) || isDriverReason(reason) ? 'drive' : 'unknown'
 }
 
-export function isDamage(code: unknown): boolean {
+export function isDamageCode(code: unknown): boolean {
   return code === 'DECRYPT_FAILED' || code === 'DAT_CORRUPTED' || code === 'ALL_DAT_CORRUPTED'
 }
 
@@ -152,7 +163,10 @@ function isDriveCode(code: unknown): boolean {
   return code === 'VFS_START_FAILED' || code === 'DOKAN_RUNTIME_NOT_READY'
 }
 
-/** Until the user has brought the drive's software in order, no further attempt helps. */
+/**
+ * True when the drive's driver is missing, outdated or waits for a restart of Windows. Retrying doesn't help before the
+ * user has fixed that.
+ */
 export function isDriverReason(reason: unknown): boolean {
   return driverReasons.includes(textOf(reason))
 }

@@ -10,14 +10,14 @@ import type { LaunchedModel, LaunchPage } from './launch-page.ts'
 import { modelsFindProjectionFileInUseWarning } from './repair.ts'
 import { modelsResultReason } from './result-reason.ts'
 
-/** One launch: what is wanted, and how it begins. */
+/** A running launch: the wanted model and how VTube Studio is started. */
 export class Launch {
   readonly page: LaunchPage
   readonly target: LaunchTarget
   readonly displayName: string
   readonly start: VtsStart
-  /** A result that tells of a model file held open by another program, which did not stop the launch. */
-  heldFile: object | undefined
+  /** A result with the warning that another program has a model file open. The launch succeeded all the same. */
+  lockedFileWarning: object | undefined
   readonly #startedOn = pageObjects.app.currentPage
 
   constructor(page: LaunchPage, target: LaunchTarget) {
@@ -31,26 +31,26 @@ export class Launch {
     const { productName, sourceType } = this.target
     const isTarget = (entry: ModelCatalogEntry) =>
       entry.source_type === sourceType && modelsNameMatches(entry, productName)
-    return { name: this.displayName, picture: this.page.models.find(isTarget)?.iconBase64 ?? '' }
+    return { name: this.displayName, image: this.page.models.find(isTarget)?.iconBase64 ?? '' }
   }
 
-  /** Its user may have left it in the background, and be at work elsewhere. */
+  /** False once the user has left the page on which the launch began. */
   readonly isWatched = (): boolean => {
     const { app, controlPanelPage } = pageObjects
     return app.currentPage === this.#startedOn && !controlPanelPage.isActive()
   }
 
-  /** VTube Studio shows the model. */
-  arrive(): void {
+  /** Called when VTube Studio has loaded the model. */
+  setLoaded(): void {
     configService.addRecentModel(this.displayName)
     this.page.modelSwitched()
   }
 
-  noticeHeldFile(result: object): void {
-    this.heldFile = modelsFindProjectionFileInUseWarning(result) ?? this.heldFile
+  noteLockedFile(result: object): void {
+    this.lockedFileWarning = modelsFindProjectionFileInUseWarning(result) ?? this.lockedFileWarning
   }
 
-  /** Ends the launch with a message that names the reason. Nobody has to be told that he has ended it himself. */
+  /** Ends the launch with a message that names the reason. No message follows when the user has cancelled. */
   fail(result: Answer, show: (message: string) => void, text: string): Answer {
     this.page.hideProgress()
     if (!result.cancelled && !isPermissionRefused(result)) show(i18n.t(text, { reason: modelsResultReason(result) }))
@@ -58,7 +58,7 @@ export class Launch {
   }
 }
 
-/** The user has not let the launcher in. He is asked about that, whatever the launch had got to. */
+/** True when the user has denied the launcher access in VTube Studio. `runLaunch` then asks whether to try again. */
 export function isPermissionRefused({ code }: Result): boolean {
   return code === 'VTS_PERMISSION_REFUSED'
 }

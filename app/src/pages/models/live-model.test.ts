@@ -3,7 +3,8 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 const { bridge } = await vi.hoisted(() => import('../../services/fake-bridge.ts'))
 
 import { apiService } from '../../services/api-service.ts'
-import { LiveModelWatch } from './live-model.ts'
+import { configService } from '../../services/config-service.ts'
+import { isKnownToVts, LiveModelWatch } from './live-model.ts'
 
 const shown = { success: true, model: { modelID: 'fox', modelName: 'Fox' } }
 const silent = { success: false, reason: 'connection' }
@@ -48,7 +49,17 @@ test('nobody is asked about the launcher before it has been let in, and then the
   see(false)
 })
 
-/** What the page and VTube Studio do to a watch. */
+test('the next start follows the model at once, unless another VTube Studio has been chosen', () => {
+  bridge.reset()
+  configService.setVtsPath('D:\\VTS')
+  expect(isKnownToVts()).toBe(false)
+  watchOfPage().connect()
+  expect(isKnownToVts()).toBe(true)
+  configService.setVtsPath('E:\\VTS')
+  expect(isKnownToVts()).toBe(false)
+})
+
+/** Returns a watch, and functions that send it events of the page and of VTube Studio. */
 function watchOfPage() {
   const view = { see: (_isInView: boolean) => {} }
   vi.stubGlobal(
@@ -62,7 +73,7 @@ function watchOfPage() {
   )
   const onVtsChange = vi.spyOn(apiService, 'onVtsChange')
   const watch = new LiveModelWatch(() => {})
-  watch.watchOver({} as HTMLElement)
+  watch.watchWhileVisible({} as HTMLElement)
   return {
     watch,
     see: (isInView: boolean) => view.see(isInView),

@@ -2,7 +2,9 @@ import { Poll } from '../../../../shared/async/poll.ts'
 import { isNobodyOnStage } from '../../../../shared/results.ts'
 import type { ModelCatalogEntry } from '../../../bridge/models.ts'
 import { apiService } from '../../services/api-service.ts'
+import { configService } from '../../services/config-service.ts'
 import { isVtsClosed } from '../../services/late-answer.ts'
+import { readStored, writeStored } from '../../services/stored-json.ts'
 import { whileSeen } from '../../utils/while-seen.ts'
 
 /** The model that VTube Studio shows now. */
@@ -11,80 +13,109 @@ export interface LiveModel {
   readonly name: string
 }
 
-const endingMs = 2000
+/**
+ * Key of the folder whose VTube Studio has granted the launcher access. Any other VTube Studio would ask the user
+ * first.
+ */
+const knownVtsKey = 'vts_that_knows_the_launcher'
+
+/** True when VTube Studio can be asked for its model without showing the user a permission request. */
+export function isKnownToVts(): boolean {
+  const known = readStored(knownVtsKey)
+  // Earlier versions stored only which models they had launched
+  return known === null ? configService.getRecentModels().length > 0 : known === configService.getVtsPath()
+}
+
+function storeKnownVts(folder: string | null): void {
+  if (folder && readStored(knownVtsKey) !== folder) writeStored(knownVtsKey, folder)
+}
+
+const vtsExitMs = 2000
 const noModel = { modelID: '', modelName: '' }
 
-/** Follows which model VTube Studio shows, as long as somebody can see the answer. */
+/** Polls which model VTube Studio shows while the page is visible. */
 export class LiveModelWatch {
   current: LiveModel | null = null
-  /** VTube Studio was closed while it showed a model. */
+  /** True when VTube Studio was closed while it showed a model. */
   isClosed = false
   readonly #onChange: () => void
-  readonly #poll = new Poll(10_000, () => this.#look())
+  readonly #poll = new Poll(10_000, () => this.#askVts())
   #isFollowing = false
   #isPaused = false
-  #isSeen = false
+  #isPageVisible = false
 
   constructor(onChange: () => void) {
     this.#onChange = onChange
   }
 
-  /** Looks only while this is in sight, and at once when VTube Studio tells that something is new. */
-  watchOver(page: HTMLElement): void {
+  /** Polls only while the page is visible, and at once when the connection to VTube Studio changes. */
+  watchWhileVisible(page: HTMLElement): void {
     apiService.onVtsChange(({ isConnected }) => {
-      // The launcher has been let in, so looking makes VTube Studio ask nobody any more
-      if (isConnected) this.#isFollowing = true
-      this.#decide()
+      if (isConnected) {
+        this.#isFollowing = true
+        storeKnownVts(configService.getVtsPath())
+      }
+      this.#startOrStop()
       this.#poll.lookNow()
-      // Who is being closed still runs for a moment
-      if (!isConnected) setTimeout(() => this.#poll.lookNow(), endingMs)
+      // VTube Studio still runs for a moment after the connection has closed
+      if (!isConnected) setTimeout(() => this.#poll.lookNow(), vtsExitMs)
     })
-    const see = (isSeen: boolean) => {
-      this.#isSeen = isSeen
-      this.#decide()
+    const setVisible = (isVisible: boolean) => {
+      this.#isPageVisible = isVisible
+      this.#startOrStop()
     }
-    whileSeen(page, { start: () => see(true), stop: () => see(false) }, 'window')
+    whileSeen(page, { start: () => setVisible(true), stop: () => setVisible(false) }, 'window')
   }
 
-  /** Looks now and then again and again. */
+  /** Asks VTube Studio for its model now, and then every 10 s. */
   follow(): void {
     this.#isFollowing = true
     this.#isPaused = false
     this.#poll.stop()
-    this.#decide()
+    this.#startOrStop()
   }
 
-  /** For as long as commands run that the connection to VTube Studio has to make way for. */
+  /** Stops polling while a command needs the connection to VTube Studio for itself. */
   pause(): void {
     this.#isPaused = true
-    this.#decide()
+    this.#startOrStop()
   }
 
   resume(): void {
     if (this.#isFollowing) this.follow()
   }
 
-  #decide(): void {
-    if (this.#isFollowing && !this.#isPaused && this.#isSeen) this.#poll.start()
+  #startOrStop(): void {
+    if (this.#isFollowing && !this.#isPaused && this.#isPageVisible) this.#poll.start()
     else this.#poll.stop()
   }
 
-  async #look(): Promise<void> {
+  async #askVts(): Promise<void> {
     const answer = await apiService.cpGetCurrentModel()
-    // A VTube Studio that is busy still shows the model
-    const isSilent = !answer.success && !isNobodyOnStage(answer)
-    if (isSilent && (this.current === null || !(await isVtsClosed()))) return
+    // A busy VTube Studio doesn't answer, but still shows the model
+    const hasNoAnswer = !answer.success && !isNobodyOnStage(answer)
+    if (hasNoAnswer && (this.current === null || !(await isVtsClosed()))) return
     const { modelID: id, modelName: name } = answer.success ? answer.model : noModel
-    if (id === (this.current?.id ?? '') && isSilent === this.isClosed) return
+    if (id === (this.current?.id ?? '') && hasNoAnswer === this.isClosed) return
     this.current = id ? { id, name } : null
-    this.isClosed = isSilent
+    this.isClosed = hasNoAnswer
     this.#onChange()
   }
 }
 
 /**
- * VTube Studio knows a model by the id in its files. Encrypted models have none here, nor have new ones, which get theirs
- * when VTube Studio starts: they go by their name, and a copy that still has the id of its original too.
+ * Returns the entry of the model that VTube Studio shows. Undefined when it isn't in the list, or VTube Studio doesn't
+ * answer.
+ */
+export async function findModelOnStage(models: readonly ModelCatalogEntry[]): Promise<ModelCatalogEntry | undefined> {
+  const answer = await apiService.cpGetCurrentModel()
+  return answer.success ? findLiveEntry(models, { id: answer.model.modelID, name: answer.model.modelName }) : undefined
+}
+
+/**
+ * Finds the entry of the model that VTube Studio shows, by its id. Encrypted models have no id here, and new ones get
+ * theirs when VTube Studio starts, so these are found by name. Copies that still have the id of their original are told
+ * apart by name too.
  */
 export function findLiveEntry(
   models: readonly ModelCatalogEntry[],

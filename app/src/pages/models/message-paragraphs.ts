@@ -2,7 +2,7 @@ import { html, type TemplateResult } from 'lit-html'
 
 export type Paragraph = string | TemplateResult
 
-/** A message with blank lines between its paragraphs. What ends in a colon leads to the rest and stands out. */
+/** Splits a message at its blank lines. A first line that ends in a colon becomes bold. */
 export function paragraphsOf(message: string): Paragraph[] {
   return message.split('\n\n').flatMap(paragraph => {
     const [first = '', ...rest] = paragraph.split('\n')
@@ -11,7 +11,10 @@ export function paragraphsOf(message: string): Paragraph[] {
   })
 }
 
-/** A message in one piece: what has happened stands out, and what to do gets a paragraph of its own. */
+/**
+ * Splits a message after `sentencesBefore` sentences into what happened and what to do. The first sentence becomes
+ * bold.
+ */
 export function withAdvice(message: string, sentencesBefore: number): Paragraph[] {
   const sentences = message.split(/(?<=。|\. )/)
   const [what = '', ...details] = sentences.slice(0, sentencesBefore)

@@ -1,12 +1,12 @@
 import { html, render, type TemplateResult } from 'lit-html'
-import { cardsToCome } from '../../components/cards-to-come.ts'
 import { emptyState } from '../../components/empty-state.ts'
 import { icon } from '../../components/icon.ts'
-import { whileNear } from '../../components/while-near.ts'
+import { lazyBlock } from '../../components/lazy-list.ts'
+import { skeletonCards } from '../../components/skeleton-cards.ts'
 import { i18n } from '../../services/i18n.ts'
-import { vtsAway } from '../../vts-away/vts-away.ts'
+import { vtsProblemView } from '../../vts-away/vts-away.ts'
 import { cardStates, type Stage } from './card-state.ts'
-import type { Entries } from './catalogue-cache.ts'
+import type { Entries } from './catalog-cache.ts'
 import { type CardOf, modelCard, modelSections } from './models-renderers.ts'
 
 export type ListContent =
@@ -19,7 +19,7 @@ export interface ListActions {
   refresh(): void
 }
 
-/** So many cards fill a window. Of a longer list as many more follow with each frame. */
+/** Enough cards to fill a window. A longer list gets as many more in each frame. */
 const cardsPerFrame = 24
 const frameMs = 16
 
@@ -28,7 +28,7 @@ export class ModelList {
   readonly #actions: ListActions
   #content: ListContent = { show: 'scanning' }
   #cardsDrawn = 0
-  #next: ReturnType<typeof setTimeout> | undefined
+  #nextCards: ReturnType<typeof setTimeout> | undefined
 
   constructor(element: HTMLElement, actions: ListActions) {
     this.#element = element
@@ -42,19 +42,19 @@ export class ModelList {
   }
 
   #drawCards(count: number): void {
-    clearTimeout(this.#next)
+    clearTimeout(this.#nextCards)
     if (this.#content.show !== 'models') return
     const { models, stage } = this.#content
     const stateOf = cardStates(models, stage)
-    const cardOf: CardOf = (entry, flags) => whileNear(nearness => modelCard(entry, flags, stateOf(entry), nearness), 1)
+    const cardOf: CardOf = (entry, flags) => lazyBlock(block => modelCard(entry, flags, stateOf(entry), block), 1)
     render(modelSections(models, count, cardOf), this.#element)
     this.#cardsDrawn = Math.min(count, models.length)
-    // An animation frame would still draw them together with the first ones
-    if (count < models.length) this.#next = setTimeout(() => this.#drawCards(count + cardsPerFrame), frameMs)
+    // `requestAnimationFrame` would render them in the same frame as the first ones
+    if (count < models.length) this.#nextCards = setTimeout(() => this.#drawCards(count + cardsPerFrame), frameMs)
   }
 
   #drawMessage(content: Exclude<ListContent, { show: 'models' }>): void {
-    clearTimeout(this.#next)
+    clearTimeout(this.#nextCards)
     this.#cardsDrawn = 0
     render(this.#message(content), this.#element)
   }
@@ -69,10 +69,10 @@ export class ModelList {
       case 'scanning':
         return html`
           <p class="model-scanning" role="status">${i18n.t('models.scanning')}</p>
-          ${cardsToCome()}
+          ${skeletonCards()}
         `
       case 'no-folder':
-        return vtsAway('missing', this.#actions.selectFolder)
+        return vtsProblemView('missing', this.#actions.selectFolder)
       case 'nothing':
         return emptyState({ message: i18n.t('models.noModelsHint'), action: refresh })
       case 'failure':

@@ -7,20 +7,25 @@ import { isVtsClosed } from '../../services/late-answer.ts'
 import type { Launch } from './launch.ts'
 import { isFinalAnswer } from './launch-decisions.ts'
 
-/** How long VTube Studio may take to show a model, and which part of the bar that fills. */
-export interface Wait {
+/** How long to wait for VTube Studio to load the model, and which part of the progress bar that takes, in percent. */
+export interface SwitchTiming {
   readonly timeoutSeconds: number
   readonly retryIntervalMs: number
   readonly progressBase: number
   readonly progressSpan: number
 }
 
-export const directly: Wait = { timeoutSeconds: 5, retryIntervalMs: 300, progressBase: 20, progressSpan: 25 }
-export const afterPreparation: Wait = { timeoutSeconds: 20, retryIntervalMs: 500, progressBase: 85, progressSpan: 15 }
-export const afterStart: Wait = { timeoutSeconds: 20, retryIntervalMs: 500, progressBase: 90, progressSpan: 10 }
+export const directly: SwitchTiming = { timeoutSeconds: 5, retryIntervalMs: 300, progressBase: 20, progressSpan: 25 }
+export const afterPreparation: SwitchTiming = {
+  timeoutSeconds: 20,
+  retryIntervalMs: 500,
+  progressBase: 85,
+  progressSpan: 15,
+}
+export const afterStart: SwitchTiming = { timeoutSeconds: 20, retryIntervalMs: 500, progressBase: 90, progressSpan: 10 }
 
-/** Asks until VTube Studio shows the model, says that it will not, or the time is up. */
-export async function waitAndLoadModelViaApi(launch: Launch, name: string, wait: Wait): Promise<Result> {
+/** Tries until VTube Studio has loaded or refused the model, or the time is up. */
+export async function waitAndLoadModelViaApi(launch: Launch, name: string, wait: SwitchTiming): Promise<Result> {
   const { timeoutSeconds, retryIntervalMs, progressBase, progressSpan } = wait
   const startedAt = Date.now()
   let lastFailure: Failure | undefined

@@ -22,7 +22,7 @@ vi.mock('../../utils/toast.ts')
 const page = { vtsPath: 'D:\\VTS', showProgress() {}, hideProgress() {} } as unknown as LaunchPage
 const text = DOKAN_TEXT['en-US']
 
-/** Answers each dialog by the text of a button; its title goes into the journal. */
+/** Clicks the button with this text in each dialog, and adds the dialog's title to the journal. */
 function press(...buttons: readonly string[]): void {
   const left = [...buttons]
   vi.mocked(showChoices).mockImplementation(async describe => {
@@ -38,7 +38,6 @@ beforeEach(() => {
   bridge.reset({ fetchV1Launcher: done, resetAll: done, switchToV1Launcher: done })
   vi.spyOn(i18n, 'getLanguage').mockReturnValue('en-US')
   vi.spyOn(features, 'isGlobal').mockReturnValue(true)
-  vi.spyOn(console, 'warn').mockImplementation(() => {})
 })
 
 test.each([
@@ -46,20 +45,21 @@ test.each([
   ['dokan_incompatible', 'Incompatible Dokan version', 'Open Installed apps'],
   ['dokan_version_incompatible', 'Incompatible Dokan version', 'Open Installed apps'],
   ['dokan_reboot_required', 'Restart Windows', undefined],
-  ['drive_start_failed', 'VFS', undefined],
-  [undefined, 'VFS', undefined],
+  ['drive_start_failed', 'The virtual drive did not start', undefined],
+  [undefined, 'The virtual drive did not start', undefined],
 ])('the reason %s is explained as "%s", with the help "%s"', (reason, title, help) => {
   const guidance = guidanceFor({ success: false, code: 'DOKAN_RUNTIME_NOT_READY', reason }, 'en-US')
   expect([guidance.title, guidance.help?.text]).toEqual([title, help])
 })
 
 test.each([
-  ['zh-CN', ['VFS 虚拟文件系统启动失败', '原因：盘符', '换']],
-  ['en-US', ['VFS Virtual File System Failed to Start', 'Reason: letter', 'change']],
-  ['ja-JP', ['VFS 仮想ファイルシステムを起動できませんでした', '理由：letter', '変更']],
-] as const)('another failure is told with the backend’s own words in %s', (language, paragraphs) => {
+  ['zh-CN', ['虚拟盘启动失败', '原因：盘符', '换']],
+  ['en-US', ['The virtual drive did not start', 'Reason: letter', 'change']],
+  ['ja-JP', ['仮想ドライブを起動できませんでした', '理由：letter', '変更']],
+] as const)('another failure is told with the backend’s own words in %s', (language, told) => {
   const result = { success: false, error: '盘符', error_en: 'letter', suggestion: '换', suggestion_en: 'change' }
-  expect(guidanceFor({ ...result, suggestion_ja: '変更' }, language).paragraphs).toEqual(paragraphs)
+  const { title, paragraphs } = guidanceFor({ ...result, suggestion_ja: '変更' }, language)
+  expect([title, ...paragraphs]).toEqual(told)
 })
 
 test('advice in Japanese begins with its whole first word', () => {

@@ -8,33 +8,33 @@ import { modelsFailureLanguage } from './failure-language.ts'
 import type { LaunchedModel, LaunchPage } from './launch-page.ts'
 import { switchToV1 } from './v1-switch.ts'
 
-/** Explains why the virtual drive is not there, and helps as far as the launcher can. */
+/** Explains why the virtual drive is missing, and starts the repair or the V1 launcher if the user chooses that. */
 export async function modelsShowVfsFailureDialog(
   page: LaunchPage,
   result: AnyAnswer,
   isGlobal: boolean,
   launched?: LaunchedModel,
 ): Promise<void> {
-  const guide = () => guidanceFor(result, modelsFailureLanguage(isGlobal))
-  const answer = await modelsFailureChoice(guide, isGlobal, launched)
+  const currentGuidance = () => guidanceFor(result, modelsFailureLanguage(isGlobal))
+  const answer = await modelsFailureChoice(currentGuidance, isGlobal, launched)
   if (answer === 'v1') await switchToV1(page, isGlobal)
-  if (answer === 'primary') await guide().help?.run(page)
+  if (answer === 'primary') await currentGuidance().help?.run(page)
 }
 
 type GuidanceAnswer = 'primary' | 'v1' | 'cancel'
 
-/** The user may change the language before he answers. */
+/** `currentGuidance` is called for each rendering, since the language can change while the dialog is open. */
 async function modelsFailureChoice(
-  guide: () => Guidance,
+  currentGuidance: () => Guidance,
   isGlobal: boolean,
   launched: LaunchedModel | undefined,
 ): Promise<GuidanceAnswer> {
   const answer = await showChoices<GuidanceAnswer>(dialog => {
-    const { help, ...guidance } = guide()
+    const { help, ...guidance } = currentGuidance()
     const link = html`<button class="link" type="button" @click=${() => dialog.close('primary')}>${help?.text}</button>`
     return {
       ...guidance,
-      head: launched && headAbout(launched),
+      head: launched && loadedModelLine(launched),
       paragraphs: guidance.paragraphs.map((paragraph, index, { length }) =>
         help?.look === 'link' && index === length - 1 ? html`${paragraph} ${link}` : paragraph,
       ),
@@ -44,7 +44,7 @@ async function modelsFailureChoice(
   return answer ?? 'cancel'
 }
 
-/** Where there is nothing to do but to read, "Later" would stand twice: the first one is the cross. */
+/** If the launcher can't help, "Later" would be shown twice, so the first one becomes the cross in the corner. */
 function choicesOf(help: Guidance['help'], text: DokanText): readonly Choice<GuidanceAnswer>[] {
   return help?.look === 'button'
     ? [
@@ -59,10 +59,10 @@ function choicesOf(help: Guidance['help'], text: DokanText): readonly Choice<Gui
       ]
 }
 
-function headAbout({ name, picture }: LaunchedModel): TemplateResult {
+function loadedModelLine({ name, image }: LaunchedModel): TemplateResult {
   return html`
     <div class="dialog-live">
-      ${picture ? html`<img src=${picture} alt="" />` : nothing}${i18n.t('models.launchSwitched', { model: name })}
+      ${image ? html`<img src=${image} alt="" />` : nothing}${i18n.t('models.launchSwitched', { model: name })}
       <span class="badge badge-live">${i18n.t('cp.modelLoaded')}</span>
     </div>
   `

@@ -21,12 +21,10 @@ const checks = () => bridge.calls.filter(([name]) => name === 'checkDriveExists'
 beforeEach(() => {
   vi.useFakeTimers()
   vi.mocked(showMessageBox).mockClear()
-  for (const level of ['log', 'warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {})
 })
 
 afterEach(() => {
   vi.useRealTimers()
-  vi.restoreAllMocks()
 })
 
 test.each<[string, object, number, number]>([
@@ -55,7 +53,7 @@ test.each<[string, object, number, number]>([
   await vi.advanceTimersByTimeAsync(1 + 9 * 15_000)
   stopVfsHealthCheck(page)
   expect(checks()).toBe(expectedChecks)
-  // Another VTube Studio than the one that reads the drive says nothing
+  // The state of another VTube Studio says nothing about the one that reads the drive
   for (const [name, folder] of bridge.calls) if (name === 'checkVtsRunning') expect(folder).toBe('D:\\VTS')
   expect(showMessageBox).toHaveBeenCalledTimes(warnings)
 })

@@ -7,26 +7,29 @@ import type { ModelsPage } from './models-page.ts'
 
 export type Timer = ReturnType<typeof setTimeout>
 
-const firstWait = 30_000
-const period = 15_000
-const missesForWarning = 2
+const firstCheckDelayMs = 30_000
+const checkIntervalMs = 15_000
+const maxMisses = 2
 
 type WatchingPage = Pick<
   ModelsPage,
   'vtsPath' | '_vfsHealthCheckDelayTimer' | '_vfsHealthCheckTimer' | '_vfsHealthCheckWarned' | '_vfsHealthCheckInFlight'
 >
 
-/** Watches the virtual drive after a launch. VTube Studio cannot read encrypted models without it. */
+/**
+ * Checks every 15 s after a launch whether the virtual drive is still there. VTube Studio can't read encrypted models
+ * without it.
+ */
 export function startVfsHealthCheck(page: WatchingPage, driveLetter: string): void {
   stopVfsHealthCheck(page)
   page._vfsHealthCheckWarned = false
   console.log(`[VFS Health] checks of ${driveLetter}: begin in 30 s`)
   page._vfsHealthCheckDelayTimer = setTimeout(() => {
     page._vfsHealthCheckDelayTimer = null
-    const timer = setInterval(() => check(page, watch), period)
+    const timer = setInterval(() => check(page, watch), checkIntervalMs)
     const watch = { driveLetter, folder: page.vtsPath ?? '', timer, misses: 0 }
     page._vfsHealthCheckTimer = watch.timer
-  }, firstWait)
+  }, firstCheckDelayMs)
 }
 
 export function stopVfsHealthCheck(page: WatchingPage): void {
@@ -38,19 +41,19 @@ export function stopVfsHealthCheck(page: WatchingPage): void {
 
 interface Watch {
   readonly driveLetter: string
-  /** Of the VTube Studio that reads its models there; another one may go on running without the drive. */
+  /** Folder of the VTube Studio that reads models from the drive. Another VTube Studio may run without it. */
   readonly folder: string
   readonly timer: Timer
   misses: number
 }
 
-/** One at a time. The answers count only for a watch that still runs. */
+/** Skips this check if the last one still runs. An answer is ignored if the watch has ended meanwhile. */
 async function check(page: WatchingPage, watch: Watch): Promise<void> {
   if (page._vfsHealthCheckInFlight) return
   page._vfsHealthCheckInFlight = true
   try {
     const state = await stateOf(watch)
-    if (page._vfsHealthCheckTimer === watch.timer) follow(page, watch, state)
+    if (page._vfsHealthCheckTimer === watch.timer) applyDriveState(page, watch, state)
   } catch (error) {
     console.error('[VFS Health]', error)
   } finally {
@@ -58,7 +61,7 @@ async function check(page: WatchingPage, watch: Watch): Promise<void> {
   }
 }
 
-function follow(page: WatchingPage, watch: Watch, state: DriveState): void {
+function applyDriveState(page: WatchingPage, watch: Watch, state: DriveState): void {
   if (state === 'present') {
     watch.misses = 0
   } else if (state === 'released') {
@@ -66,15 +69,15 @@ function follow(page: WatchingPage, watch: Watch, state: DriveState): void {
     stopVfsHealthCheck(page)
   } else {
     watch.misses += 1
-    console.warn(`[VFS Health] ${watch.driveLetter}: is missing, ${watch.misses} of ${missesForWarning}`)
-    if (watch.misses < missesForWarning) return
+    console.warn(`[VFS Health] ${watch.driveLetter}: is missing, ${watch.misses} of ${maxMisses}`)
+    if (watch.misses < maxMisses) return
     page._vfsHealthCheckWarned = true
     stopVfsHealthCheck(page)
     void modelsShowVfsDriveDropWarning(watch.driveLetter)
   }
 }
 
-/** `released`: gone together with VTube Studio, as it should be. */
+/** `released`: the drive was removed because VTube Studio was closed. */
 type DriveState = 'present' | 'released' | 'missing'
 
 async function stateOf({ driveLetter, folder }: Watch): Promise<DriveState> {

@@ -6,19 +6,18 @@ import { icon } from '../../components/icon.ts'
 import { showView } from '../../components/show-view.ts'
 import { pageContainer } from '../../js/page-containers.ts'
 import { apiService } from '../../services/api-service.ts'
-import { configService } from '../../services/config-service.ts'
 import { i18n } from '../../services/i18n.ts'
 import { closeToasts, showToast } from '../../utils/toast.ts'
-import { vtsBar } from '../../vts-away/vts-away.ts'
+import { vtsProblemBar } from '../../vts-away/vts-away.ts'
 import { startVts } from '../control-panel/live/readiness.ts'
 import { bindCardButtons } from './card-buttons.ts'
-import type { Entries } from './catalogue-cache.ts'
+import type { Entries } from './catalog-cache.ts'
 import { CurrentLaunch } from './current-launch.ts'
-import { downloadFigures } from './download-figures.ts'
-import { findAgain } from './launch-decisions.ts'
+import { downloadStats } from './download-stats.ts'
+import { findModelAgain } from './launch-decisions.ts'
 import type { LaunchedModel, LaunchPage } from './launch-page.ts'
-import { modelsLaunchModel } from './launch-road.ts'
-import { LiveModelWatch } from './live-model.ts'
+import { modelsLaunchModel } from './launch-sequence.ts'
+import { isKnownToVts, LiveModelWatch } from './live-model.ts'
 import { type ListContent, ModelList } from './model-list.ts'
 import { modelsShowVfsFailureDialog } from './models-failures.ts'
 import { startVfsHealthCheck, stopVfsHealthCheck, type Timer } from './models-health.ts'
@@ -35,57 +34,56 @@ type ModelsPageElements = Readonly<
   ProgressBox['elements']
 
 /**
- * Shows the models of the VTube Studio folder and puts the chosen one on stage. Holds the state of the page; the work
- * is done by the modules beside this one, which get the page passed in.
+ * Shows the models of the VTube Studio folder and launches them. This class holds the state; the modules beside it do
+ * the work and get the page as an argument.
  */
 export class ModelsPage implements LaunchPage {
   /** The VTube Studio folder in use. */
   vtsPath: string | null = null
-  /** In the order of the cards. */
   models: Entries = []
   /** The folder that `models` belong to. */
   modelsFolder: string | null = null
-  /** False while there is nothing to say about the folder yet. */
+  /** False until the first scan of the folder has ended or a stored list is shown. */
   hasScanned = false
-  /** Why the last scan has nothing to show. */
+  /** Why the last scan failed; empty if it succeeded. */
   scanFailure = ''
   _initialized = false
   _refreshedOnLoad = false
-  /** Counts the scans; only the newest one may change the list. */
+  /** Number of the newest scan. Older scans must not change the list. */
   _modelsRequestToken = 0
   _vfsHealthCheckDelayTimer: Timer | null = null
   _vfsHealthCheckTimer: Timer | null = null
   _vfsHealthCheckWarned = false
   _vfsHealthCheckInFlight = false
-  /** The user is asked at most once in a run whether the previous launcher is wanted. */
+  /** True once the user was asked whether to use the V1 launcher. */
   _v1v2PromptShown = false
-  /** There once the page has been started. */
+  /** Undefined until `init` has run, like `elements`. */
   progress!: ProgressBox
   elements!: ModelsPageElements
   #list!: ModelList
-  #redrawFrame = () => {}
+  #redrawView = () => {}
   readonly #liveModel = new LiveModelWatch(() => this.renderModelList())
   readonly #launch = new CurrentLaunch(() => this.renderModelList())
   #scansRunning = 0
-  /** Nothing else can begin before it ends. The user may have left its progress in the background. */
+  /** No launch can begin during a reset, even if the user has closed the progress box. */
   #isResetting = false
 
   get _launchPromise(): Promise<unknown> | null {
     return this.#launch.promise
   }
 
-  /** The progress box belongs to a launch or a reset. */
+  /** True while a launch or a reset uses the progress box. */
   get isBusy(): boolean {
     return this.#launch.running || this.#isResetting
   }
 
-  /** Runs once; the shell calls it on every switch to the page. */
+  /** The shell calls this on every switch to the page. Only the first call does anything. */
   async init(): Promise<void> {
     if (this._initialized) return
     this._initialized = true
     this.#draw()
     this.bindEvents()
-    // The shell has just drawn itself; the cards get a frame of their own
+    // The shell has just been rendered; the cards get a frame of their own
     await new Promise(resolve => requestIdleCallback(resolve, { timeout: 50 }))
     try {
       await modelsLoadVtsPath(this)
@@ -94,13 +92,14 @@ export class ModelsPage implements LaunchPage {
     }
     if (this.vtsPath && !this._refreshedOnLoad) await this.refreshModels()
     void this._maybePromptV1V2Coexist()
-    void this.#followLiveModelFromStart()
+    // Polls even while VTube Studio is closed, since the user may start it
+    if (isKnownToVts() && !this.#launch.running) this.#liveModel.follow()
   }
 
   #draw(): void {
     const container = pageContainer('models')
-    this.#redrawFrame = showView(container, () => this.#frame(), 'window')
-    this.#liveModel.watchOver(container)
+    this.#redrawView = showView(container, () => this.#view(), 'window')
+    this.#liveModel.watchWhileVisible(container)
     this.progress = new ProgressBox()
     const find = (id: string) => container.querySelector(`#${id}`) as HTMLElement
     this.elements = {
@@ -117,7 +116,7 @@ export class ModelsPage implements LaunchPage {
     })
   }
 
-  /** Nowhere on this computer, as far as anybody knows. What needs it rests. */
+  /** True when no VTube Studio folder was found or chosen. Buttons that need one are disabled. */
   get isVtsMissing(): boolean {
     return this.hasScanned && !this.vtsPath
   }
@@ -138,7 +137,8 @@ export class ModelsPage implements LaunchPage {
     btnReset.addEventListener('click', () => this.resetModels())
     bindCardButtons(this)
     apiService.onProgress(event => {
-      if (this.shouldHandleProgress(event)) this.updateProgress(event.message, event.percent, downloadFigures(event))
+      if (!this.shouldHandleProgress(event)) return
+      this.updateProgress(event.message, event.percent, downloadStats(event), event.code)
     })
     window.addEventListener('languageChanged', () => this.renderModelList())
   }
@@ -153,7 +153,7 @@ export class ModelsPage implements LaunchPage {
   }
 
   updateVtsPathDisplay(): void {
-    this.#redrawFrame()
+    this.#redrawView()
     if (this.vtsPath) closeToasts(i18n.t('models.pleaseSetVts'))
   }
 
@@ -167,15 +167,15 @@ export class ModelsPage implements LaunchPage {
   }
 
   renderModelList(): void {
-    this.#redrawFrame()
+    this.#redrawView()
     this.#list.draw(this.#content())
   }
 
-  /** While one runs, every further call gets its result, whichever model it names. */
+  /** Launches the model at this path. While a launch runs, every call returns its result, even for another model. */
   launchModel(path: string): Promise<unknown> {
     if (this.#isResetting) return Promise.resolve(this.progress.reopen())
     if (!(this.#launch.isOf(path) && this.progress.reopen())) this.namesRunningWork()
-    return this._runLaunchOnce(() => modelsLaunchModel(this, path), findAgain(this.models, path))
+    return this._runLaunchOnce(() => modelsLaunchModel(this, path), findModelAgain(this.models, path))
   }
 
   _runLaunchOnce(operation: () => Promise<unknown>, entry?: ModelCatalogEntry): Promise<unknown> {
@@ -183,7 +183,9 @@ export class ModelsPage implements LaunchPage {
     return this.#launch.run(() => this.#changeLiveModel(operation), entry)
   }
 
-  /** For what a launch or a reset would get in the way of: true while one runs, which the user then sees. */
+  /**
+   * Call this before work that can't run beside a launch or a reset. True while one runs; the user is told about it.
+   */
   namesRunningWork(): boolean {
     const { running, modelName: model } = this.#launch
     if (running) showToast(i18n.t('launch.stillRunning', { model }))
@@ -204,7 +206,7 @@ export class ModelsPage implements LaunchPage {
   }
 
   modelSwitched(): void {
-    this.#launch.arrive()
+    this.#launch.setLoaded()
     this.#liveModel.follow()
   }
 
@@ -213,15 +215,15 @@ export class ModelsPage implements LaunchPage {
     this.progress.show(text, percent, task ?? this.#launch.task)
   }
 
-  updateProgress(text: string, percent?: number, figures?: string): void {
+  updateProgress(text: string, percent?: number, stats?: string, code?: ProgressMessage['code']): void {
     const wasAsking = this.progress.isAsking
-    this.progress.update(text, percent, figures)
+    this.progress.update(text, percent, stats, code)
     if (this.progress.isAsking !== wasAsking) this.renderModelList()
   }
 
   hideProgress(): void {
     this.progress.hide()
-    this.#launch.settle()
+    this.#launch.endStageWork()
   }
 
   startVfsHealthCheck(driveLetter: string): void {
@@ -247,10 +249,10 @@ export class ModelsPage implements LaunchPage {
     return scanFailure ? { show: 'failure', reason: scanFailure } : { show: 'nothing' }
   }
 
-  #frame(): TemplateResult {
+  #view(): TemplateResult {
     const { isVtsMissing: isMissing, vtsPath: folder } = this
     return html`
-      ${this.#liveModel.isClosed ? vtsBar('closed', () => void startVts()) : nothing}
+      ${this.#liveModel.isClosed ? vtsProblemBar('closed', () => void startVts()) : nothing}
       <header class="page-header has-subline">
         <h1 class="page-title">${i18n.t('models.pageTitle')}</h1>
         <div class="page-subline">
@@ -262,7 +264,7 @@ export class ModelsPage implements LaunchPage {
             ${icon('refresh-cw', '🔄')}${i18n.t('models.refresh')}
           </button>
           <button class="btn btn-ghost" id="btn-reset" type="button" title=${i18n.t('models.resetAll')} ?disabled=${isMissing}>
-            ${icon('rotate-ccw', '↻')}${i18n.t('models.resetAll')}
+            ${icon('eraser', '↻')}${i18n.t('models.resetAll')}
           </button>
           <button class="btn btn-primary" id="btn-enter-cp" type="button" ?disabled=${isMissing}>
             ${icon('sliders-horizontal', '🎛️')}${i18n.t('cp.enterBtn')}
@@ -278,7 +280,7 @@ export class ModelsPage implements LaunchPage {
     this.elements.btnRefresh.ariaBusy = String(this.#scansRunning > 0)
   }
 
-  /** A reset would take away what a launch in the background is bringing up. */
+  /** Runs a reset unless a launch runs, whose files the reset would delete. */
   async #reset(reset: () => Promise<void>): Promise<void> {
     if (this.namesRunningWork()) return
     this.#isResetting = true
@@ -289,7 +291,7 @@ export class ModelsPage implements LaunchPage {
     }
   }
 
-  /** Looks what VTube Studio shows when the operation is done, not while it needs the connection. */
+  /** Stops polling VTube Studio during the operation, which needs the connection, and polls again afterwards. */
   async #changeLiveModel<Answer>(operation: () => Promise<Answer>): Promise<Answer> {
     this.#liveModel.pause()
     try {
@@ -298,16 +300,9 @@ export class ModelsPage implements LaunchPage {
       this.#liveModel.resume()
     }
   }
-
-  /** Before the first launch, looking would only make VTube Studio ask its user whether the launcher may. */
-  async #followLiveModelFromStart(): Promise<void> {
-    if (configService.getRecentModels().length === 0) return
-    const check = await apiService.checkVtsRunning()
-    if (check.success && check.vts_running && !this.#launch.running) this.#liveModel.follow()
-  }
 }
 
-/** Downloads report their progress elsewhere. */
+/** Scopes of the progress events that belong into the progress box. Downloads show their own. */
 const progressScopes = ['', 'model', 'models', 'vfs', 'encrypted_model', 'encrypted_runtime']
 
 export const modelsPage = new ModelsPage()

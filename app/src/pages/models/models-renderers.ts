@@ -2,14 +2,14 @@ import { html, nothing, type TemplateResult } from 'lit-html'
 import { ref } from 'lit-html/directives/ref.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import type { ModelCatalogEntry } from '../../../bridge/models.ts'
-import type { Nearness } from '../../components/while-near.ts'
+import type { LazyBlock } from '../../components/lazy-list.ts'
 import { features } from '../../config/features.ts'
 import { i18n } from '../../services/i18n.ts'
 import { formatSize } from '../../utils/format.ts'
 import type { CardState } from './card-state.ts'
-import type { Entries } from './catalogue-cache.ts'
+import type { Entries } from './catalog-cache.ts'
 
-/** What the edition shows of a model. */
+/** What cards show of a model in this edition. */
 export interface DisplayFlags {
   readonly showProductName: boolean
   readonly showAuthor: boolean
@@ -28,10 +28,10 @@ export function getModelsFeatureFlags(): DisplayFlags {
 
 export type CardOf = (entry: ModelCatalogEntry, flags: DisplayFlags) => unknown
 
-/** For a card that is drawn once, and whole. */
-const alwaysNear: Nearness = { shows: 'all', follow() {} }
+/** For a card that is rendered completely at once, outside a lazy list. */
+const fullBlock: LazyBlock = { detail: 'full', observe() {} }
 
-/** The cards in their sections, or the first `count` of them. */
+/** Renders the first `count` cards, in sections for encrypted and plain models. */
 export function modelSections(models: Entries, count: number, cardOf: CardOf): TemplateResult {
   const flags = getModelsFeatureFlags()
   const encrypted = models.filter(entry => !isPlainModel(entry))
@@ -61,11 +61,11 @@ export function modelCard(
   entry: ModelCatalogEntry,
   flags: DisplayFlags,
   state: CardState,
-  nearness = alwaysNear,
+  block = fullBlock,
 ): TemplateResult {
   if (entry.corrupted) return corruptedCard(entry)
-  if (isPlainModel(entry)) return plainCard(entry, flags, state, nearness)
-  return flags.isCN ? detailedCard(entry, flags, state, nearness) : basicCard(entry, flags, state, nearness)
+  if (isPlainModel(entry)) return plainCard(entry, flags, state, block)
+  return flags.isCN ? detailedCard(entry, flags, state, block) : basicCard(entry, flags, state, block)
 }
 
 export function corruptedCard(entry: ModelCatalogEntry): TemplateResult {
@@ -73,7 +73,7 @@ export function corruptedCard(entry: ModelCatalogEntry): TemplateResult {
   const reason = reasons[i18n.getLanguage()] || i18n.t('models.fileCorrupted')
   return cardFrame(entry, 'model-corrupted', {
     state: 'idle',
-    placeholder: 'ERR',
+    placeholder: '!',
     name: `${entry.name ?? ''}.dat`,
     badge: html`<span class="model-type-badge danger">${i18n.t('model.corrupted')}</span>`,
     details: html`<div class="model-info danger-text"><strong>${reason}</strong><br />${i18n.t('models.downloadAgain')}</div>`,
@@ -84,11 +84,11 @@ export function plainCard(
   entry: ModelCatalogEntry,
   flags: DisplayFlags,
   state: CardState,
-  nearness = alwaysNear,
+  block = fullBlock,
 ): TemplateResult {
   return cardFrame(entry, 'model-plain', {
     state,
-    nearness,
+    block,
     placeholder: 'VTS',
     name: getModelDisplayName(entry, flags),
     badge: html`<span class="model-type-badge plain">${i18n.t('model.vtsModel')}</span>`,
@@ -96,16 +96,16 @@ export function plainCard(
   })
 }
 
-/** An encrypted model in the global edition. */
+/** Card of an encrypted model in the global edition. */
 export function basicCard(
   entry: ModelCatalogEntry,
   flags: DisplayFlags,
   state: CardState,
-  nearness = alwaysNear,
+  block = fullBlock,
 ): TemplateResult {
   return cardFrame(entry, 'model-encrypted', {
     state,
-    nearness,
+    block,
     placeholder: 'DAT',
     name: getModelDisplayName(entry, flags),
     badge: encryptedBadge(),
@@ -117,16 +117,16 @@ export function basicCard(
   })
 }
 
-/** An encrypted model in the Chinese edition. */
+/** Card of an encrypted model in the Chinese edition. */
 export function detailedCard(
   entry: ModelCatalogEntry,
   flags: DisplayFlags,
   state: CardState,
-  nearness = alwaysNear,
+  block = fullBlock,
 ): TemplateResult {
   return cardFrame(entry, 'model-encrypted', {
     state,
-    nearness,
+    block,
     placeholder: 'DAT',
     name: getModelDisplayName(entry, flags),
     badge: encryptedBadge(),
@@ -142,26 +142,26 @@ export function detailedCard(
 
 interface CardContent {
   readonly state: CardState
-  readonly nearness?: Nearness
-  /** Stands in place of a missing icon. */
+  readonly block?: LazyBlock
+  /** Shown when the model has no icon. */
   readonly placeholder: string
   readonly name: string
   readonly badge: TemplateResult
   readonly details: TemplateResult
-  /** Only models with a cache can be reset. */
+  /** Tooltip of the reset button. Only encrypted models can be reset. */
   readonly resetHint?: string
 }
 
 function cardFrame(entry: ModelCatalogEntry, kind: string, content: CardContent): TemplateResult {
-  const { state, nearness = alwaysNear } = content
-  const isNear = nearness.shows === 'all'
+  const { state, block = fullBlock } = content
+  const isFull = block.detail === 'full'
   return html`
-    <article class="model-card ${kind}${stateClasses[state]}${isNear ? '' : ' is-far'}" data-path=${entry.path}
-      ${ref(nearness.follow)}>${isNear ? cardFace(entry, content) : content.name}</article>
+    <article class="model-card ${kind}${stateClasses[state]}${isFull ? '' : ' is-far'}" data-path=${entry.path}
+      ${ref(block.observe)}>${isFull ? cardBody(entry, content) : content.name}</article>
   `
 }
 
-function cardFace(entry: ModelCatalogEntry, content: CardContent): TemplateResult {
+function cardBody(entry: ModelCatalogEntry, content: CardContent): TemplateResult {
   const { state, placeholder, name, badge, details, resetHint } = content
   return html`
       <div class="model-card-head">
@@ -176,7 +176,7 @@ function cardFace(entry: ModelCatalogEntry, content: CardContent): TemplateResul
         entry.corrupted
           ? nothing
           : html`<div class="model-actions">
-              ${isOnItsWay(state) ? progressButton(entry, name) : launchButton(entry, name)}
+              ${isBeingLaunched(state) ? progressButton(entry, name) : launchButton(entry, name)}
               ${resetHint ? resetButton(entry, name, resetHint) : nothing}
             </div>`
       }
@@ -190,7 +190,7 @@ const stateClasses: Readonly<Record<CardState, string>> = {
   live: ' is-live',
 }
 
-function isOnItsWay(state: CardState): boolean {
+function isBeingLaunched(state: CardState): boolean {
   return state === 'launching' || state === 'asking'
 }
 
@@ -234,7 +234,7 @@ function modelsPaidBadge({ is_free, metadata }: ModelCatalogEntry, { showPaidLab
     : html`<span class="badge badge-paid">${i18n.t('model.paid')}</span>`
 }
 
-/** Kept from sight where it would only repeat the name above it. */
+/** Shows the model's name in VTube Studio, unless the title already is that name. */
 function modelLine(entry: ModelCatalogEntry, flags: DisplayFlags): TemplateResult {
   const name = modelNameOf(entry)
   const repeatsTitle = name === getModelDisplayName(entry, flags)

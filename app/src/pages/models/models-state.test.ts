@@ -1,7 +1,7 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import type { ModelCatalogEntry } from '../../../bridge/models.ts'
 import { configService } from '../../services/config-service.ts'
-import { modelsLoadCachedEntries, modelsSaveCachedEntries } from './catalogue-cache.ts'
+import { modelsLoadCachedEntries, modelsSaveCachedEntries } from './catalog-cache.ts'
 import { modelEntry } from './fake-models.ts'
 import { type CataloguePage, modelsLoadVtsPath, modelsRefreshModels, modelsSelectVtsDirectory } from './models-state.ts'
 
@@ -9,8 +9,8 @@ const { bridge } = await vi.hoisted(() => import('../../services/fake-bridge.ts'
 
 const drawn: string[] = []
 let roomForLast = 0
-vi.mock('./small-icon.ts', () => ({
-  async drawSmall(icon: string, characters: number) {
+vi.mock('./shrink-image.ts', () => ({
+  async shrinkImage(icon: string, characters: number) {
     if (icon.startsWith('never')) await new Promise(() => {})
     drawn.push(icon.slice(0, 1))
     roomForLast = characters
@@ -21,7 +21,7 @@ vi.mock('../../utils/toast.ts')
 
 let isLaunching = false
 
-/** Keeps what the user saw, one after the other. */
+/** Returns a page that records each list that the user has seen. */
 function fakePage(vtsPath: string | null = null): CataloguePage & { readonly seen: string[] } {
   const seen: string[] = []
   const page: CataloguePage = {
@@ -51,10 +51,7 @@ beforeEach(() => {
   bridge.reset({ validateAndFixVtsPath: { valid: true, path: 'D:\\VTS' } })
   configService.setVtsPath('')
   isLaunching = false
-  for (const level of ['log', 'warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {})
 })
-
-afterEach(() => vi.restoreAllMocks())
 
 test('the cards of the last time are there before anything is asked, and keep their places', async () => {
   configService.setVtsPath('D:\\VTS')

@@ -9,11 +9,11 @@ import { configService } from '../../services/config-service.ts'
 import { i18n } from '../../services/i18n.ts'
 import { showWarning } from '../../utils/toast.ts'
 import { storeVtsFolder } from '../settings/windows-startup.ts'
-import { type Entries, modelsLoadCachedEntries, modelsSaveCachedEntries } from './catalogue-cache.ts'
-import { modelsMergeLocalScanWithVisibleState } from './catalogue-merge.ts'
+import { type Entries, modelsLoadCachedEntries, modelsSaveCachedEntries } from './catalog-cache.ts'
+import { modelsMergeLocalScanWithVisibleState } from './catalog-merge.ts'
 import type { ModelsPage } from './models-page.ts'
 
-/** What the routines for the folder and its models need of the page. */
+/** The part of the models page that choosing a folder and scanning it use. */
 export type CataloguePage = Pick<
   ModelsPage,
   | 'vtsPath'
@@ -34,7 +34,10 @@ export type RefreshResult =
   | { readonly success: false; readonly skipped: true }
   | { readonly success: false; readonly error: string; readonly keptCached: true }
 
-/** The folder at start: the saved one, mended if need be, or one that is found. */
+/**
+ * Loads the saved VTube Studio folder at the start and has its path checked and corrected. Without a saved one, the
+ * backend searches for it.
+ */
 export async function modelsLoadVtsPath(page: CataloguePage): Promise<void> {
   const saved = configService.getVtsPath()
   page.vtsPath = saved || null
@@ -42,7 +45,7 @@ export async function modelsLoadVtsPath(page: CataloguePage): Promise<void> {
   showKnownModels(page)
   if (saved) {
     const verdict = await apiService.validateAndFixVtsPath(saved, features.isGlobal())
-    // The question to the user may stay open while he chooses another folder here
+    // The user may have chosen another folder while the check waited for their answer
     if (page.vtsPath !== saved) return
     if (foundNoVts(verdict)) return useNoFolder(page)
     if (verdict.valid && verdict.fixed && verdict.path) useFolder(page, verdict.path)
@@ -55,20 +58,20 @@ export async function modelsLoadVtsPath(page: CataloguePage): Promise<void> {
   await page.refreshModels()
 }
 
-/** The user's choice of another folder. A second click must not ask the same again. */
+/** Lets the user choose another folder. A second click is ignored while the dialog is open. */
 export async function modelsSelectVtsDirectory(page: CataloguePage): Promise<void> {
   if (folderChoice.running) return
   if (await folderChoice.run(() => chooseFolder(page))) await page.refreshModels()
 }
 const folderChoice = new SingleFlight<boolean>()
 
-/** False when there is nothing to scan. Whoever backs out keeps the folder that he had. */
+/** True when there is a folder to scan. If the user cancels, the old folder stays. */
 async function chooseFolder(page: CataloguePage): Promise<boolean> {
   if (page.namesRunningWork()) return false
   const before = page.vtsPath
   if (before) {
     const chosen = await apiService.selectVtsDir(features.isGlobal())
-    // A launch may have begun meanwhile
+    // A launch may have begun while the dialog was open
     if (!chosen || page.namesRunningWork()) return false
     showFolder(page, chosen)
   }
@@ -81,7 +84,7 @@ async function chooseFolder(page: CataloguePage): Promise<boolean> {
   return page.vtsPath !== null
 }
 
-/** Shows what is known of the folder at once, then what a scan finds. Only the newest scan counts. */
+/** Shows the stored list of the folder, then the result of a new scan. Only the newest scan counts. */
 export async function modelsRefreshModels(page: CataloguePage): Promise<RefreshResult | undefined> {
   page._refreshedOnLoad = true
   const folder = page.vtsPath
@@ -97,23 +100,23 @@ export async function modelsRefreshModels(page: CataloguePage): Promise<RefreshR
   showKnownModels(page)
   try {
     const result = await apiService.scanModelCatalog(folder, features.isGlobal())
-    // Reading a long answer has taken most of this frame
+    // Parsing a long answer has taken most of this frame
     await delay(0)
     if (!isCurrent()) return { success: false, skipped: true }
     console.log('[Models]', result.length)
     const found = modelsMergeLocalScanWithVisibleState(result.filter(isRecord), page.models)
-    // A disk that is just not there has no files either
+    // Keep the list if the scan finds no models: VTube Studio may be in the middle of a move or an installation
     if (found.length > 0) page.models = found
     page.hasScanned = true
     page.renderModelList()
-    await keepForNextStart(folder, page.models)
+    await cacheForNextStart(folder, page.models)
     return { success: true, result }
   } catch (error) {
     return isCurrent() ? reportFailure(page, errorText(error)) : { success: false, skipped: true }
   }
 }
 
-/** A list that is on screen stays. */
+/** Shows why a scan failed. A list that is already shown stays. */
 function reportFailure(page: CataloguePage, reason: string): RefreshResult | undefined {
   console.error('[Models] refresh:', reason)
   page.hasScanned = true
@@ -124,7 +127,7 @@ function reportFailure(page: CataloguePage, reason: string): RefreshResult | und
   return { success: false, error: reason, keptCached: true }
 }
 
-/** Takes a folder into use and keeps that for the next start. */
+/** Switches to a folder and stores it for the next start. */
 function useFolder(page: CataloguePage, folder: string | null): void {
   void storeVtsFolder(folder ?? '')
   showFolder(page, folder)
@@ -142,7 +145,7 @@ function useNoFolder(page: CataloguePage): void {
   page.renderModelList()
 }
 
-/** The list of the last time, until a scan knows better. The models of one folder never stand for those of another. */
+/** Shows the stored list of the folder until it is scanned. The models of another folder are removed first. */
 function showKnownModels(page: CataloguePage): void {
   if (page.modelsFolder !== page.vtsPath) page.models = []
   page.modelsFolder = page.vtsPath
@@ -160,15 +163,21 @@ function modelsShowCachedEntries(page: CataloguePage): boolean {
   return true
 }
 
-/** Writing a long list takes as long as drawing it, so it waits until the cards are there. */
-async function keepForNextStart(folder: string, models: Entries): Promise<void> {
+/**
+ * Stores the list for the next start. This waits until the cards are shown, since writing a long list takes as long as
+ * rendering it.
+ */
+async function cacheForNextStart(folder: string, models: Entries): Promise<void> {
   if (models.length === 0) return
   await new Promise(resolve => requestIdleCallback(resolve, { timeout: 1000 }))
-  // Nobody waits until hundreds of icons are drawn small
+  // Not awaited: shrinking hundreds of icons takes long
   void modelsSaveCachedEntries(folder, models)
 }
 
-/** The user was asked and found no VTube Studio. A check that could not be made says nothing about the folder. */
+/**
+ * True when the folder holds no VTube Studio and the user chose no other. False when the check itself has failed, which
+ * says nothing about the folder.
+ */
 function foundNoVts(verdict: VtsPathValidation): boolean {
   if (verdict.valid) return false
   if (verdict.cancelled || !verdict.error) return true

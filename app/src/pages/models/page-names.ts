@@ -6,7 +6,7 @@ import { i18n } from '../../services/i18n.ts'
 import { storeVtsFolder } from '../settings/windows-startup.ts'
 import { modelsEnterControlPanelAfterSuccessfulLaunch } from './after-launch.ts'
 import { bindCardButtons } from './card-buttons.ts'
-import type { Entries } from './catalogue-cache.ts'
+import type { Entries } from './catalog-cache.ts'
 import type { LaunchPage } from './launch-page.ts'
 import {
   launchEncryptedModel,
@@ -15,7 +15,7 @@ import {
   launchPlainModel,
   modelsLaunchModel,
   modelsValidateVtsPathBeforeLaunch,
-} from './launch-road.ts'
+} from './launch-sequence.ts'
 import { modelsShowVfsFailureDialog } from './models-failures.ts'
 import { modelsShowVfsDriveDropWarning } from './models-health.ts'
 import { ModelsPage, modelsPage } from './models-page.ts'
@@ -40,8 +40,8 @@ const asText =
     markupOf(card(entry, flags, 'idle'))
 
 /**
- * Names under which outsiders, journeys and the browser console reach the models; most operations take the page first.
- * Inner code imports what it needs.
+ * Publishes the operations on models for other programs, tests and the browser console. Most take the page as their
+ * first argument. Inside the launcher, import the functions instead.
  */
 Object.assign(globalThis, {
   ModelsPage,

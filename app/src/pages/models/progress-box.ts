@@ -1,34 +1,34 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
-import { permissionQuestion } from '../../../../shared/permission-question.ts'
-import { inBoth } from '../../../../shared/text.ts'
+import type { ProgressMessage } from '../../../bridge/events.ts'
 import { Modal } from '../../components/modal.ts'
 import { i18n } from '../../services/i18n.ts'
 import { translateProgressMessage } from '../../utils/progress-texts.ts'
 
-/** What is being done, and whom it is about. */
+/** The work that the progress box shows, and the model it is about. */
 export interface Task {
-  /** In the language that the user has at this moment. */
+  /** A function, so that the title follows the user's language. */
   title(): string
   readonly name?: string
-  readonly picture?: string
+  readonly image?: string
 }
 
 export const launchTask: Task = { title: () => i18n.t('progress.title') }
 
-/** `waiting`: nobody knows how long it takes. */
+/** `waiting`: the duration is unknown. */
 export type Percent = number | 'waiting'
 
-interface Work {
+interface RunningWork {
   readonly task: Task
   readonly text: string
   readonly percent: Percent
-  /** How much of a download has come, and how fast. */
-  readonly figures: string
+  /** Size and speed of a download. */
+  readonly stats: string
+  readonly code?: ProgressMessage['code']
 }
 
-/** Lies above every page and tells how far the work on a model has come. The user may leave it; the work goes on. */
+/** Shows the progress of a launch, reset or repair above every page. The user can close it while the work continues. */
 export class ProgressBox {
-  #work: Work = { task: launchTask, text: '', percent: 0, figures: '' }
+  #work: RunningWork = { task: launchTask, text: '', percent: 0, stats: '' }
   #isWorking = false
   readonly #modal = new Modal<never>({
     layer: 'modal',
@@ -43,33 +43,33 @@ export class ProgressBox {
     progressText: this.#modal.element.querySelector('#progress-text') as HTMLElement,
   }
 
-  /** VTube Studio waits for its user to let the launcher in. */
+  /** True while VTube Studio asks the user to allow the plugin. */
   get isAsking(): boolean {
-    return this.#isWorking && this.#work.text === inBoth(permissionQuestion)
+    return this.#isWorking && this.#work.code === 'permission_asked'
   }
 
   show(text: string, percent: Percent, task = launchTask): void {
     this.#isWorking = true
-    this.#work = { task, text, percent, figures: '' }
+    this.#work = { task, text, percent, stats: '' }
     void this.#modal.open()
   }
 
-  update(text: string, percent = this.#work.percent, figures = ''): void {
+  update(text: string, percent = this.#work.percent, stats = '', code?: ProgressMessage['code']): void {
     const { percent: before } = this.#work
     const isCounting = percent !== 'waiting' && before !== 'waiting'
-    // The steps count each for itself. What the user has seen done stays done
-    this.#work = { ...this.#work, text, percent: isCounting ? Math.max(before, percent) : percent, figures }
+    // Each step counts from its own start, but the bar never goes back
+    this.#work = { ...this.#work, text, percent: isCounting ? Math.max(before, percent) : percent, stats, code }
     this.#modal.redraw()
   }
 
   hide(): void {
     this.#isWorking = false
     this.#modal.close()
-    this.#work = { ...this.#work, percent: 0, figures: '' }
+    this.#work = { ...this.#work, percent: 0, stats: '' }
     this.#modal.redraw()
   }
 
-  /** Brings back the box that the user has left. False when there is no progress to show. */
+  /** Opens the box again after the user has closed it. False when no work is running. */
   reopen(): boolean {
     if (this.#isWorking) void this.#modal.open()
     return this.#isWorking
@@ -81,13 +81,13 @@ export class ProgressBox {
     return html`
       <div class="dialog" tabindex="-1">
         <div class="dialog-head">
-          ${task.picture ? html`<img src=${task.picture} alt="" />` : nothing}
+          ${task.image ? html`<img src=${task.image} alt="" />` : nothing}
           <div>
             <h2 class="dialog-title">${isAsking ? i18n.t('launch.allow') : task.title()}</h2>
             ${task.name ? html`<p class="dialog-message">${task.name}</p>` : nothing}
           </div>
         </div>
-        ${isAsking ? permission() : nothing}
+        ${isAsking ? permissionRequest() : nothing}
         <div ?hidden=${isAsking}>${this.#progress()}</div>
         <div class="dialog-buttons">
           <button class="btn" type="button" @click=${() => modal.close()}>${i18n.t('launch.goOnInBackground')}</button>
@@ -97,30 +97,30 @@ export class ProgressBox {
   }
 
   #progress(): TemplateResult {
-    const { text, percent, figures } = this.#work
+    const { text, percent, stats } = this.#work
     const isCounting = percent !== 'waiting'
     return html`
       <div data-state=${isCounting ? 'running' : 'waiting'}>
         <div class="progress-line">
-          <span id="progress-text" role="status">${withoutNoTime(translateProgressMessage(text))}</span>
+          <span id="progress-text" role="status">${withoutZeroSeconds(translateProgressMessage(text))}</span>
           ${isCounting ? html`<span>${Math.round(percent)}%</span>` : nothing}
         </div>
         <div class="progress">
           <div class="progress-fill" id="progress-fill" style=${isCounting ? `width: ${percent}%` : ''}></div>
         </div>
-        ${figures ? html`<div class="progress-line"><span class="field-hint">${figures}</span></div>` : nothing}
+        ${stats ? html`<div class="progress-line"><span class="field-hint">${stats}</span></div>` : nothing}
       </div>
     `
   }
 }
 
-/** Some texts tell how long a step has taken so far. */
-function withoutNoTime(text: string): string {
+/** Removes "(0s)" from the end of a text, where some steps show their seconds. */
+function withoutZeroSeconds(text: string): string {
   return text.replace(/\s*[(（]0(s|秒)[)）]$/, '')
 }
 
-/** The one step that happens in another window. */
-function permission(): TemplateResult {
+/** Asks the user to click "Allow" in VTube Studio. */
+function permissionRequest(): TemplateResult {
   return html`
     <div class="permission" role="status">
       <img src="assets/allow.svg" alt="" />

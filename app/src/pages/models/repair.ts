@@ -1,20 +1,20 @@
-import { isRecord, textOf, type UnknownRecord } from '../../../../shared/records.ts'
+import { isRecord, textOf, type UnknownRecord, valuesIn } from '../../../../shared/records.ts'
 import { showChoices } from '../../components/choice-dialog.ts'
 import { features } from '../../config/features.ts'
 import { apiService } from '../../services/api-service.ts'
 import { i18n } from '../../services/i18n.ts'
 import { showError, showSuccess, showWarning } from '../../utils/toast.ts'
-import { isDamage } from './launch-decisions.ts'
+import { isDamageCode } from './launch-decisions.ts'
 import type { LaunchPage } from './launch-page.ts'
 import { strong } from './message-paragraphs.ts'
 import { modelsResultReason } from './result-reason.ts'
 
-/** Other pages have no progress box to close. */
+/** Undefined or incomplete when the failure didn't happen on the models page. */
 type AnyPage = Partial<LaunchPage> | null | undefined
 
-/** Offers to repair damaged model files, or says how to. False when the failure is another one. */
+/** Offers to repair damaged model files, or says how to replace them. False when the failure has another cause. */
 export async function modelsMaybeHandleDatRepair(page: AnyPage, result: UnknownRecord | undefined): Promise<boolean> {
-  if (!result || !isDamage(result.code)) return false
+  if (!result || !isDamageCode(result.code)) return false
   page?.hideProgress?.()
   const files = repairableFiles(result)
   if (features.isGlobal() || files.length === 0) {
@@ -29,9 +29,9 @@ interface RepairableFile extends UnknownRecord {
   readonly path: string
 }
 
-/** Only files whose product is known for certain; each path once. */
+/** Returns the damaged files that the backend can repair, each path once. */
 function repairableFiles({ repairable_dat_files: listed }: UnknownRecord): RepairableFile[] {
-  const files = (Array.isArray(listed) ? listed : []).filter(
+  const files = valuesIn(listed).filter(
     (file): file is RepairableFile => isRecord(file) && file.full_decrypt_failed === true && textOf(file.path) !== '',
   )
   return [...Map.groupBy(files, file => file.path.toLowerCase()).values()].flatMap(([first]) => first ?? [])
@@ -58,13 +58,13 @@ function nameOf(file: RepairableFile): string {
   return textOf(file.product_name) || textOf(file.model_name) || textOf(file.name)
 }
 
-/** The first file that cannot be repaired ends it. */
+/** Repairs the files one after the other, and stops at the first failure. */
 async function repairAll(page: AnyPage, files: readonly RepairableFile[]): Promise<void> {
   for (const [index, file] of files.entries()) {
     page?.showProgress?.(i18n.t('models.repair.preparing'), 5, {
       title: () => i18n.t('models.repair.confirmTitle'),
       name: files.length > 1 ? `${nameOf(file)}（${index + 1} / ${files.length}）` : nameOf(file),
-      picture: page.models?.find(entry => entry.path === file.path)?.iconBase64,
+      image: page.models?.find(entry => entry.path === file.path)?.iconBase64,
     })
     const result = await apiService.repairCorruptedModel(file.path, page?.vtsPath ?? '', false)
     page?.hideProgress?.()
@@ -83,7 +83,10 @@ function askForNewDownload(damaged: readonly UnknownRecord[]): void {
   showWarning(files ? i18n.t('models.repair.manualGlobalFiles', { files }) : i18n.t('models.repair.manualGlobal'))
 }
 
-/** Files by the name that they have on disk, with the name that the card shows in brackets. */
+/**
+ * Returns the names of damaged files, such as "Mochi（mochi_v2）.dat", with the model's name in brackets where it
+ * differs.
+ */
 export function modelsRepairFailureFileNames(files: readonly UnknownRecord[]): string[] {
   const labels = new Map<string, string>()
   for (const file of files) {
@@ -104,7 +107,7 @@ function modelsRepairCleanName(name: unknown): string {
     .trim()
 }
 
-/** A launch that another program stopped by holding a model file open. */
+/** Shows a warning if the launch failed because another program has a model file open. */
 export function modelsHandleProjectionFileInUse(page: AnyPage, result: UnknownRecord | undefined): boolean {
   if (result?.code !== 'PROJECTION_FILE_IN_USE') return false
   page?.hideProgress?.()
@@ -112,21 +115,24 @@ export function modelsHandleProjectionFileInUse(page: AnyPage, result: UnknownRe
   return true
 }
 
-/** A launch that went on although another program holds a model file open. */
+/** Shows a warning if the launch succeeded although another program has a model file open. */
 export function modelsHandleProjectionFileInUseWarning(_page: AnyPage, result: object | undefined): boolean {
   if (!modelsFindProjectionFileInUseWarning(result)) return false
   showWarning(i18n.t('models.projectionFileInUseRecovered'))
   return true
 }
 
-/** The backend may mark the whole result or the part of it that the file belongs to. */
+/**
+ * Returns the part of a result that says that a model file is open in another program. The backend may set this on the
+ * result itself or on a part of it.
+ */
 export function modelsFindProjectionFileInUseWarning(result: unknown): object | undefined {
-  const at = (record: unknown, member: string) => (isRecord(record) ? record[member] : undefined)
-  const repair = at(result, 'repair_result')
-  const places = [result, at(result, 'activation'), at(result, 'projection'), repair]
-  return [...places, at(repair, 'activation'), at(repair, 'projection')].find(
-    (place): place is UnknownRecord =>
-      isRecord(place) &&
-      (place.warning_code === 'PROJECTION_FILE_IN_USE_RECOVERED' || place.projection_file_in_use === true),
+  const memberOf = (record: unknown, member: string) => (isRecord(record) ? record[member] : undefined)
+  const repair = memberOf(result, 'repair_result')
+  const parts = [result, memberOf(result, 'activation'), memberOf(result, 'projection'), repair]
+  return [...parts, memberOf(repair, 'activation'), memberOf(repair, 'projection')].find(
+    (part): part is UnknownRecord =>
+      isRecord(part) &&
+      (part.warning_code === 'PROJECTION_FILE_IN_USE_RECOVERED' || part.projection_file_in_use === true),
   )
 }

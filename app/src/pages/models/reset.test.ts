@@ -4,6 +4,7 @@ import { showMessageBox } from '../../components/message-box.ts'
 import { features } from '../../config/features.ts'
 import { i18n } from '../../services/i18n.ts'
 import { dialogManager } from '../../utils/dialog-manager.ts'
+import { modelEntry } from './fake-models.ts'
 import type { LaunchPage } from './launch-page.ts'
 import { modelsResetAll, modelsResetModelCache } from './reset.ts'
 
@@ -14,7 +15,7 @@ vi.mock('../../utils/toast.ts')
 
 const page = {
   vtsPath: 'D:\\VTS',
-  models: [],
+  models: [modelEntry('mochi_v2', { source_type: 'encrypted', model_name: 'Mochi' })],
   showProgress() {},
   updateProgress() {},
   hideProgress() {},
@@ -84,7 +85,17 @@ test.each<[string, Record<string, string | boolean> | null, Record<string, unkno
     'back to the previous version, without another question',
     { cleanVtubeHotkeys: false, dialogAction: 'restorePrevious' },
     { restorePreviousModels: { success: true, mode: 'previous_restored_partial', restored_count: 3 } },
-    ['stop drive watch', 'restorePreviousModels', 'success models.reset.partlyRestored 3 0'],
+    [
+      'stop drive watch',
+      'restorePreviousModels',
+      'success models.reset.partlyRestored 3 0\n\nmodels.reset.canBeUndone',
+    ],
+  ],
+  [
+    'but takes back the last reset, by the names of the cards',
+    { dialogAction: 'restorePrevious' },
+    { restorePreviousModels: { success: true, mode: 'reset_undone', restored_models: ['mochi_v2'] } },
+    ['stop drive watch', 'restorePreviousModels', 'success models.reset.undone Mochi'],
   ],
 ])('resets all models: %s', async (_case, answer, answers, expected) => {
   bridge.reset(answers)

@@ -13,7 +13,7 @@ import { getModelDisplayName, getModelsFeatureFlags } from './models-renderers.t
 import type { Task } from './progress-box.ts'
 import { modelsResultReason } from './result-reason.ts'
 
-/** Clears what is cached of one model, so that the next launch reads its model file anew. */
+/** Resets one model after a question, so that the next launch reads its model file again. */
 export async function modelsResetModelCache(page: LaunchPage, model: string): Promise<void> {
   void raiseWindow()
   const entry = page.models.find(known => modelsNameMatches(known, model))
@@ -24,8 +24,8 @@ export async function modelsResetModelCache(page: LaunchPage, model: string): Pr
     cancelText: i18n.t('dialog.cancel'),
   })
   if (!agreed) return
-  await resetInSight(page, {
-    task: { title: () => i18n.t('model.resetCache'), name, picture: entry?.iconBase64 },
+  await runWithProgress(page, {
+    task: { title: () => i18n.t('model.resetCache'), name, image: entry?.iconBase64 },
     text: i18n.t('progress.resettingModel'),
     percent: 20,
     run: folder => apiService.resetModel(model, folder),
@@ -42,7 +42,7 @@ export async function modelsResetModelCache(page: LaunchPage, model: string): Pr
   })
 }
 
-/** Asks first, and offers the previous version instead. */
+/** Resets all models after a question. The dialog also offers to restore the previous state instead. */
 export async function modelsResetAll(page: LaunchPage): Promise<void> {
   if (!page.vtsPath) return showWarning(i18n.t('models.pleaseSetVts'))
   void raiseWindow()
@@ -65,7 +65,7 @@ export async function modelsResetAll(page: LaunchPage): Promise<void> {
   if (!answer) return
   if (answer.dialogAction === 'restorePrevious') return modelsRestorePrevious(page, { skipConfirmation: true })
   page.stopVfsHealthCheck()
-  await resetInSight(page, {
+  await runWithProgress(page, {
     task: { title: () => i18n.t('models.reset.title') },
     text: i18n.t('progress.resettingModel'),
     percent: 50,
@@ -87,12 +87,12 @@ export async function modelsRestorePrevious(page: LaunchPage, { skipConfirmation
     }))
   if (!agreed) return
   page.stopVfsHealthCheck()
-  await resetInSight(page, {
+  await runWithProgress(page, {
     task: { title: () => i18n.t('models.reset.restorePrevious') },
     text: i18n.t('models.reset.restoring'),
     percent: 40,
     run: folder => apiService.restorePreviousModels(folder),
-    describe: result => [restoredIn(result)],
+    describe: result => restoredIn(result, page.models),
     failed: 'models.reset.restoreFailed',
     showFailure: showError,
   })
@@ -103,14 +103,14 @@ interface Reset {
   readonly text: string
   readonly percent: number
   run(folder: string): Promise<AnyAnswer>
-  /** The parts of the message about a success. */
+  /** Paragraphs of the success message. Empty ones are left out. */
   describe(result: AnyAnswer): readonly string[]
-  /** The message about a failure. */
+  /** Text key of the failure message. */
   readonly failed: string
   showFailure(message: string): void
 }
 
-async function resetInSight(page: LaunchPage, reset: Reset): Promise<void> {
+async function runWithProgress(page: LaunchPage, reset: Reset): Promise<void> {
   page.showProgress(reset.text, reset.percent, reset.task)
   const result = await reset.run(page.vtsPath ?? '')
   if (result.success) {
@@ -142,9 +142,26 @@ function cleanedHotkeysIn({ vtube_hotkeys_cleaned: cleaned }: AnyAnswer): string
   return count > 0 ? `${text}\n${i18n.t('models.reset.hotkeysLeft', { count })}` : text
 }
 
-function restoredIn({ mode, restored_count, reset_count }: AnyAnswer): string {
+function restoredIn(result: AnyAnswer, models: LaunchPage['models']): readonly string[] {
+  const { mode, restored_count, reset_count, restored_models } = result
+  if (mode === 'reset_undone') {
+    return [i18n.t('models.reset.undone', { models: displayNames(restored_models, models).join(', ') })]
+  }
   const counts = { restored: Number(restored_count ?? 0), reset: Number(reset_count ?? 0) }
-  if (mode === 'full_reset_fallback') return i18n.t('models.reset.nothingToRestore')
-  if (mode === 'previous_restored_partial') return i18n.t('models.reset.partlyRestored', counts)
-  return i18n.t('models.reset.restored', counts)
+  if (mode === 'full_reset_fallback' && reset_count === 0) return [i18n.t('models.reset.nothingChanged')]
+  const text = exchangeTexts[textOf(mode)] ?? 'models.reset.restored'
+  return [i18n.t(text, counts), i18n.t('models.reset.canBeUndone')]
+}
+
+const exchangeTexts: Readonly<Record<string, string | undefined>> = {
+  full_reset_fallback: 'models.reset.nothingToRestore',
+  previous_restored_partial: 'models.reset.partlyRestored',
+}
+
+/** Returns the names that the cards show. The backend sends file names. */
+function displayNames(files: unknown, models: LaunchPage['models']): readonly string[] {
+  return (Array.isArray(files) ? files.map(textOf) : []).map(file => {
+    const entry = models.find(({ name, source_type }) => source_type === 'encrypted' && name === file)
+    return entry ? getModelDisplayName(entry, getModelsFeatureFlags()) : file
+  })
 }

@@ -9,13 +9,13 @@ import { switchToV1 } from './v1-switch.ts'
 
 const dismissedKey = 'tvr_v1v2_coexist_dismissed_v1'
 
-/** The page keeps in mind that the user was asked, so that an answer holds until the next start. */
+/** `_v1v2PromptShown` prevents a second question before the next start. */
 export interface PromptedPage {
   readonly vtsPath: string | null
   _v1v2PromptShown: boolean
 }
 
-/** Asks which launcher to use when the previous one lies beside VTube Studio. True when the user went back to it. */
+/** Asks which launcher to use when the V1 launcher is also installed. True when the user switched to V1. */
 export async function modelsPromptV1V2Coexist(page: PromptedPage): Promise<boolean> {
   if (!page.vtsPath || page._v1v2PromptShown || readStored(dismissedKey) === 1) return false
   page._v1v2PromptShown = true
@@ -35,7 +35,7 @@ async function findV1Launcher(folder: string): Promise<string | null> {
   return exists ? path : null
 }
 
-/** Staying here is the safe way on. */
+/** Asks which launcher to use. V2 is the main button, since it changes nothing. */
 function askForLauncher(text: DokanText, program: string): Promise<'V1' | 'V2' | 'never ask' | undefined> {
   return showChoices(() => ({
     art: 'spot-launchers.svg',

@@ -8,12 +8,11 @@ import { DOKAN_TEXT, type DokanText } from './dokan-texts.ts'
 import { modelsFailureLanguage, textInLanguage } from './failure-language.ts'
 import { paragraphsOf } from './message-paragraphs.ts'
 
-/** Whoever asks needs only to know where VTube Studio is. */
 interface WithFolder {
   readonly vtsPath: string | null
 }
 
-/** Gives the models back and goes on with the launcher of the previous generation. This one ends when it succeeds. */
+/** Resets all models and starts the V1 launcher. This launcher quits if that succeeds. */
 export async function switchToV1(
   { vtsPath: folder }: WithFolder,
   isGlobal: boolean,
@@ -22,16 +21,16 @@ export async function switchToV1(
 ): Promise<void> {
   if (!folder) return showWarning(text.setVts)
   if (!skipConfirm && !(await confirmSwitch(text))) return
-  // Without it the models would lose their settings for nothing
-  const fetched = await followed(text, () => apiService.fetchV1Launcher(folder, !isGlobal))
+  // Download V1 first: without it the models would be reset for nothing
+  const fetched = await withDownloadProgress(text, () => apiService.fetchV1Launcher(folder, !isGlobal))
   if (!fetched.success) return showError(fetched.error || text.repairFailed)
   if (!(await resetModels(folder, isGlobal, text))) return
-  const result = await followed(text, () => apiService.switchToV1Launcher(folder, !isGlobal))
+  const result = await withDownloadProgress(text, () => apiService.switchToV1Launcher(folder, !isGlobal))
   if (result.success) showSuccess(result.message || text.v1Ready)
-  else await offerWayBack(result, text)
+  else await offerToRestoreModels(result, text)
 }
 
-async function followed(text: DokanText, step: () => Promise<V1SwitchResult>): Promise<V1SwitchResult> {
+async function withDownloadProgress(text: DokanText, step: () => Promise<V1SwitchResult>): Promise<V1SwitchResult> {
   showLoading(text.v1Preparing)
   const stepEnd = new AbortController()
   apiService.onV1DownloadProgress(({ message, percent }) => showLoading(message || `${percent}%`), stepEnd.signal)
@@ -54,7 +53,7 @@ async function confirmSwitch(text: DokanText): Promise<boolean> {
   return answer === true
 }
 
-/** The two launchers cannot show their models at the same time. */
+/** Resets all models, since V1 and V2 can't show their models at the same time. */
 async function resetModels(folder: string, isGlobal: boolean, text: DokanText): Promise<boolean> {
   showLoading(text.v1Resetting)
   const result = await apiService.resetAll(folder, false)
@@ -65,14 +64,14 @@ async function resetModels(folder: string, isGlobal: boolean, text: DokanText): 
   return false
 }
 
-/** The models have been reset, and the other launcher does not run. */
-async function offerWayBack(result: V1SwitchResult, text: DokanText): Promise<void> {
+/** Offers to restore the models, which were reset although the V1 launcher could not be started. */
+async function offerToRestoreModels(result: V1SwitchResult, text: DokanText): Promise<void> {
   const { folderPath, launcherPath, error } = result
-  const place = launcherPath || folderPath
+  const launcherFolder = launcherPath || folderPath
   const answer = await showChoices<'close' | 'folder' | 'restore'>(() => ({
     art: 'spot-launchers.svg',
     title: text.v1ConfirmTitle,
-    paragraphs: [error || text.repairFailed, ...(place ? [place] : []), text.v1ModelsReset],
+    paragraphs: [error || text.repairFailed, ...(launcherFolder ? [launcherFolder] : []), text.v1ModelsReset],
     choices: [
       { answer: 'close', text: text.v1Close, look: 'btn-ghost' },
       ...(folderPath ? [{ answer: 'folder', text: text.v1OpenFolder, look: '' } as const] : []),
@@ -81,7 +80,7 @@ async function offerWayBack(result: V1SwitchResult, text: DokanText): Promise<vo
   }))
   if (answer === 'folder') {
     await apiService.openFolder(folderPath ?? '')
-    return offerWayBack(result, text)
+    return offerToRestoreModels(result, text)
   }
   if (answer === 'restore') await pageObjects.modelsPage.restorePreviousModels({ skipConfirmation: true })
 }

@@ -17,7 +17,7 @@ vi.mock('./guide-dialog.ts', () => ({
     }
   },
 }))
-vi.mock('./launcher-models.ts', () => ({ pictureOf: () => undefined }))
+vi.mock('./launcher-models.ts', () => ({ modelImageOf: () => undefined }))
 
 const read = (modelID: string, count = 1) => ({
   success: true,
@@ -28,16 +28,14 @@ const unread = { success: false, error: 'no connection' }
 
 beforeEach(() => {
   vi.useFakeTimers()
-  for (const method of ['log', 'warn'] as const) vi.spyOn(console, method).mockImplementation(() => {})
   guide.shown = []
   guide.answer = { dismiss: false }
 })
 afterEach(() => {
   vi.useRealTimers()
-  vi.restoreAllMocks()
 })
 
-/** Gives the seconds until the guide was there, or until the launch went on without one. */
+/** Returns the seconds until the guide has opened, or until the launch has gone on without it. */
 async function launch(answers: unknown, sourceType = 'encrypted'): Promise<number> {
   bridge.reset({ cpGetHotkeys: answers })
   const start = Date.now()

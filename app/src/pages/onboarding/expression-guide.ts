@@ -4,17 +4,17 @@ import { configService } from '../../services/config-service.ts'
 import { i18n } from '../../services/i18n.ts'
 import { showWarning } from '../../utils/toast.ts'
 import { GuideDialog } from './guide-dialog.ts'
-import { pictureOf } from './launcher-models.ts'
+import { modelImageOf } from './launcher-models.ts'
 import { waitForExpressionHotkeys } from './wait-for-hotkeys.ts'
 
 export interface LaunchedModel {
   readonly modelName?: string
   readonly sourceType?: string
-  /** False once the user has turned to something else. */
+  /** False once the user has left the page on which the launch began. */
   readonly isWatched?: () => boolean
 }
 
-/** Shows the shortcuts of an encrypted model that has just come on stage. Ends when the user has closed them. */
+/** Shows the shortcuts of an encrypted model that was just loaded, and waits until the user closes them. */
 export async function handleAfterLaunch({
   modelName = '',
   sourceType = '',
@@ -43,16 +43,16 @@ async function showExpressionGuide(model: Model, hotkeys: readonly Hotkey[], fal
   expressionGuidesShowing.add(key)
   expressionGuideLastShownAt.set(key, Date.now())
   try {
-    // As its card calls it, which need not be VTube Studio's name
+    // The card's name, which can differ from VTube Studio's
     const name = fallbackName || model.modelName || model.vtsModelName || ''
-    const answer = await new GuideDialog({ name, picture: pictureOf(fallbackName), hotkeys }).open()
+    const answer = await new GuideDialog({ name, image: modelImageOf(fallbackName), hotkeys }).open()
     if (answer?.dismiss) configService.setExpressionGuideDismissed(key, true)
   } finally {
     expressionGuidesShowing.delete(key)
   }
 }
 
-/** VTube Studio's own id, so that different names of one model lead to one answer. */
+/** Identifies a model for "don't show again". VTube Studio's id comes first, since a model can have several names. */
 export function modelKey({ modelID, vtsModelName, modelName }: Model, fallbackName: string): string {
   return (modelID || vtsModelName || modelName || fallbackName || 'unknown-model').trim().toLowerCase()
 }

@@ -3,7 +3,10 @@ import { maybeShowRuntimeAutostartOnStartup } from './light-mode-prompt.ts'
 import { enableRuntimeAndLaunchModel, setRuntimeAutostart } from './runtime-autostart.ts'
 import './onboarding.css'
 
-/** What the owner of encrypted models should know: the shortcuts of each, and how to do without the launcher. */
+/**
+ * Guides for owners of encrypted models: the shortcuts of a model, and Light Mode, which shows models without the
+ * launcher.
+ */
 export const globalModelOnboarding = {
   handleAfterLaunch,
   setRuntimeAutostart,

@@ -5,32 +5,29 @@ import type { Hotkey, KeyTriggers } from '../../../bridge/control-panel.ts'
 import { Modal } from '../../components/modal.ts'
 import { apiService } from '../../services/api-service.ts'
 import { i18n } from '../../services/i18n.ts'
-import { seenLate } from '../../services/late-answer.ts'
+import { findLateResult } from '../../services/late-answer.ts'
 import { reasonOf } from '../../services/user-language.ts'
 import { openToast, showSuccess, showWarning } from '../../utils/toast.ts'
-import { nameOfHotkey } from '../control-panel/expressions/expression-cards.ts'
 import { askForKeys } from '../control-panel/expressions/keys-dialog.ts'
 import { type GuideRow, hotkeyRow, sortExpressionHotkeys } from './hotkey-row.ts'
 
 export interface Guide {
   readonly name: string
-  readonly picture: string | undefined
+  readonly image: string | undefined
   readonly hotkeys: readonly Hotkey[]
 }
 
-const keysTexts = {
-  title: 'globalOnboarding.editShortcutTitle',
-  hint: 'globalOnboarding.editShortcutHint',
-  clickToRecord: 'globalOnboarding.clickToRecord',
-  pressKey: 'globalOnboarding.pressKey',
-}
+const keysTexts = { title: 'globalOnboarding.editShortcutTitle', hint: 'globalOnboarding.editShortcutHint' }
 
 interface Answer {
-  /** The model's guide is not wanted again. */
+  /** True when the user doesn't want to see this model's guide again. */
   readonly dismiss: boolean
 }
 
-/** Fires the shortcuts of the model on air, and changes their keys: all at once, with a single reload of the model. */
+/**
+ * Lists the shortcuts of the loaded model. The user can trigger them and change their keys. All changes are saved
+ * together, since the model must be reloaded afterwards.
+ */
 export class GuideDialog {
   readonly #guide: Guide
   readonly #rows: readonly GuideRow[]
@@ -45,18 +42,20 @@ export class GuideDialog {
     this.#modal = new Modal<Answer>({ closedBy: 'none', content: () => this.#view() })
   }
 
-  /** Undefined when the user discards what he has changed. */
+  /** Undefined when the user cancels and discards the changes. */
   open(): Promise<Answer | undefined> {
     return this.#modal.open()
   }
 
-  /** The button rests meanwhile, but keeps the focus. */
+  /**
+   * Triggers a shortcut. Clicks are ignored until it is done; the button isn't disabled, since it would lose the focus.
+   */
   async #trigger(row: GuideRow): Promise<void> {
     if (row.firing !== 'idle') return
     this.#change(row, { firing: 'sent' })
     const answer = await apiService.cpTriggerHotkey(row.hotkey.hotkeyID)
-    // Who answers again has heard it, and a second click would take it back
-    if (answer.success || (await seenLate(answer, hasAnswered, () => true))) {
+    // If VTube Studio answers again, it has received the command. A second click would switch the expression off
+    if (answer.success || (await findLateResult(answer, hasAnswered, () => true))) {
       this.#change(row, { firing: 'done' })
       await delay(900)
     } else {
@@ -67,7 +66,8 @@ export class GuideDialog {
 
   async #edit(row: GuideRow): Promise<void> {
     try {
-      const triggers = await askForKeys(nameOfHotkey(row.hotkey), row.hotkey.triggers, keysTexts)
+      const hotkeys = this.#rows.map(({ hotkey }) => hotkey)
+      const triggers = await askForKeys(row.hotkey, hotkeys, keysTexts)
       if (!triggers) return
       this.#staged.set(row.hotkey.hotkeyID, triggers)
       this.#change(row, { hotkey: { ...row.hotkey, triggers } })
@@ -94,13 +94,13 @@ export class GuideDialog {
   }
 
   #view(): TemplateResult {
-    const { name, picture } = this.#guide
+    const { name, image } = this.#guide
     const model = name || i18n.t('globalOnboarding.thisModel')
     const actions = { trigger: (row: GuideRow) => this.#trigger(row), edit: (row: GuideRow) => this.#edit(row) }
     return html`
       <div class="dialog dialog-guide" tabindex="-1">
         <div class="dialog-head">
-          ${picture ? html`<img class="is-live" src=${picture} alt="" />` : nothing}
+          ${image ? html`<img class="is-live" src=${image} alt="" />` : nothing}
           <h2 class="dialog-title">${i18n.t('globalOnboarding.expressionTitle')}</h2>
         </div>
         <p class="dialog-message">${i18n.t('globalOnboarding.expressionIntro', { model })}</p>
@@ -138,11 +138,11 @@ async function hasAnswered(): Promise<true | null> {
   return (await apiService.cpGetExpressionState()).success || null
 }
 
-/** Null when the model has the new keys, else what went wrong. Trying again writes them all once more. */
+/** Saves the new keys and reloads the model. Null on success, else the reason. A retry writes all keys again. */
 async function saveShortcuts(staged: Readonly<Record<string, KeyTriggers>>): Promise<string | null> {
-  const takeBack = openToast(i18n.t('globalOnboarding.shortcutSaving'), 'success')
+  const closeToast = openToast(i18n.t('globalOnboarding.shortcutSaving'), 'success')
   const failure = await writeAndReload(staged)
-  takeBack()
+  closeToast()
   if (failure === null) showSuccess(i18n.t('globalOnboarding.shortcutSaved'))
   return failure
 }

@@ -5,7 +5,7 @@ import { i18n } from '../../services/i18n.ts'
 import { renderShortcutTags } from '../control-panel/cards/shortcut-tags.ts'
 import { nameOfHotkey } from '../control-panel/expressions/expression-cards.ts'
 
-/** One shortcut in the guide, and what the user is doing with it. */
+/** A shortcut in the guide. `firing`: whether the user has just triggered it. */
 export interface GuideRow {
   hotkey: Hotkey
   firing: 'idle' | 'sent' | 'done'
@@ -16,7 +16,7 @@ interface RowActions {
   edit(row: GuideRow): unknown
 }
 
-/** Taking everything off comes first. */
+/** Puts the shortcuts that remove all expressions first. */
 export function sortExpressionHotkeys(hotkeys: readonly Hotkey[]): Hotkey[] {
   return [...hotkeys.filter(isClearExpressionsHotkey), ...hotkeys.filter(hotkey => !isClearExpressionsHotkey(hotkey))]
 }

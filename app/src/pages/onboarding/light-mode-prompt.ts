@@ -10,7 +10,7 @@ import { enableRuntimeAndLaunchModel } from './runtime-autostart.ts'
 
 type Choice = 'enable' | 'keep'
 
-/** Offers Light Mode once to those who have encrypted models. Throws when it cannot be turned on. */
+/** Offers Light Mode once to users with encrypted models. Throws when it can't be turned on. */
 export async function maybeShowRuntimeAutostartOnStartup(): Promise<void> {
   const isDue =
     features.isGlobal() &&
@@ -29,7 +29,10 @@ export async function maybeShowRuntimeAutostartOnStartup(): Promise<void> {
   })
 }
 
-/** Only its buttons close the dialog. It speaks the chosen language at once, with the whole launcher. */
+/**
+ * Asks whether to turn on Light Mode. Only the buttons close the dialog. Choosing a language changes the whole launcher
+ * at once.
+ */
 async function askForMode(): Promise<Choice> {
   let isSwitching = false
   const switchLanguage = async (code: string) => {
@@ -52,10 +55,10 @@ function view(
   isSwitching: boolean,
   switchLanguage: (code: string) => Promise<void>,
 ): TemplateResult {
-  const picture = pickLightModeLaunchModel()?.iconBase64
+  const image = pickLightModeLaunchModel()?.iconBase64
   return html`
-    <div class="dialog ${picture ? 'dialog-light-mode' : ''}" tabindex="-1">
-      ${picture ? html`<img src=${picture} alt="" />` : nothing}
+    <div class="dialog ${image ? 'dialog-light-mode' : ''}" tabindex="-1">
+      ${image ? html`<img src=${image} alt="" />` : nothing}
       <div class="dialog-content">
         <h2 class="dialog-title">${i18n.t('globalOnboarding.runtimeTitle')}</h2>
         <label class="language-row">

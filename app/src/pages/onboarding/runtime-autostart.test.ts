@@ -40,7 +40,10 @@ const [mochi, yuzu] = ['Mochi', 'Yuzu'].map(name => modelEntry(name, { source_ty
 ]
 
 beforeEach(() => {
-  bridge.reset({ setRuntimeAutostart: { success: true, enabled: true } })
+  bridge.reset({
+    setRuntimeAutostart: { success: true, enabled: true },
+    cpGetCurrentModel: { success: false, reason: 'no_model' },
+  })
   vi.spyOn(i18n, 't').mockImplementation(key => key)
   configService.setVtsPath('D:\\VTS')
   configService.setRuntimeAutostartEnabled(false)
@@ -50,6 +53,8 @@ beforeEach(() => {
   page.mayRestart = true
 })
 
+const deeds = () => bridge.journal.filter(act => act !== 'cpGetCurrentModel')
+
 test('without a folder nothing is asked of Windows, and a refusal changes no setting', async () => {
   configService.setVtsPath('')
   await expect(setRuntimeAutostart(true)).rejects.toThrow('globalOnboarding.vtsPathRequired')
@@ -58,7 +63,7 @@ test('without a folder nothing is asked of Windows, and a refusal changes no set
   configService.setVtsPath('D:\\VTS')
   bridge.answers.setRuntimeAutostart = { success: false, error: 'denied' }
   await expect(enableRuntimeAndLaunchModel()).rejects.toThrow('denied')
-  expect(bridge.journal).toEqual(['progress', 'setRuntimeAutostart', 'done'])
+  expect(deeds()).toEqual(['progress', 'setRuntimeAutostart', 'done'])
   expect(configService.isRuntimeAutostartEnabled()).toBe(false)
   expect(configService.isRuntimeAutostartReminderDismissed()).toBe(false)
 })
@@ -70,7 +75,7 @@ test.each([
 ])('Light Mode tells the truth about %s', async (_case, result, launched) => {
   page.launchResult = result
   expect(await enableRuntimeAndLaunchModel()).toEqual({ success: true, launched, model: mochi })
-  expect(bridge.journal).toEqual(['progress', 'setRuntimeAutostart', `launch ${mochi.path}`, 'done'])
+  expect(deeds()).toEqual(['progress', 'setRuntimeAutostart', `launch ${mochi.path}`, 'done'])
   expect(configService.isRuntimeAutostartEnabled()).toBe(true)
   expect(configService.isRuntimeAutostartReminderDismissed()).toBe(true)
 })
@@ -85,18 +90,17 @@ test('a launch or a reset that runs already keeps its progress box', async () =>
 test('whoever keeps his model on stage finds everything as it was', async () => {
   page.mayRestart = false
   expect(await enableRuntimeAndLaunchModel()).toBeNull()
-  expect([bridge.journal, configService.isRuntimeAutostartEnabled()]).toEqual([[], false])
+  expect([deeds(), configService.isRuntimeAutostartEnabled()]).toEqual([[], false])
 })
 
-test('without encrypted models there is nothing to launch', async () => {
-  page.models = [modelEntry('Inky')]
+test.each([
+  ['without encrypted models', [modelEntry('Inky')], { success: false, reason: 'no_model' }],
+  ['while one is on stage', [mochi, yuzu], { success: true, model: { modelID: 'y', modelName: 'Yuzu' } }],
+])('%s nothing is launched', async (_case, models, onStage) => {
+  page.models = models
+  bridge.answers.cpGetCurrentModel = onStage
   expect(await enableRuntimeAndLaunchModel()).toEqual({ success: true, launched: false })
-  expect(bridge.journal).toEqual([
-    'progress',
-    'setRuntimeAutostart',
-    'done',
-    'success globalOnboarding.runtimeEnabledHint',
-  ])
+  expect(deeds()).toEqual(['progress', 'setRuntimeAutostart', 'done', 'success globalOnboarding.runtimeEnabledHint'])
 })
 
 test('the model that was used last is launched, by any of its names', () => {

@@ -9,12 +9,16 @@ import { i18n } from '../../services/i18n.ts'
 import { reasonOf } from '../../services/user-language.ts'
 import { showSuccess } from '../../utils/toast.ts'
 import { askBeforeRestart } from '../control-panel/live/ask-before-restart.ts'
+import { findModelOnStage } from '../models/live-model.ts'
 import { modelsPage } from '../models/models-page.ts'
 import { getModelDisplayName, getModelsFeatureFlags } from '../models/models-renderers.ts'
 import { launchTask } from '../models/progress-box.ts'
 import { pickLightModeLaunchModel } from './launcher-models.ts'
 
-/** Has Windows prepare the encrypted models when its user signs in, or no longer. Throws what the user is to read. */
+/**
+ * Makes Windows prepare the encrypted models when the user signs in, or stops that. Throws an error whose message is
+ * for the user.
+ */
 export async function setRuntimeAutostart(enabled: boolean): Promise<RuntimeAutostartAnswer> {
   const vtsPath = configService.getVtsPath() ?? ''
   if (enabled && !vtsPath) throw new Error(i18n.t('globalOnboarding.vtsPathRequired'))
@@ -36,24 +40,26 @@ export async function setRuntimeAutostart(enabled: boolean): Promise<RuntimeAuto
 
 export interface LightMode {
   readonly success: true
-  /** The model is on stage; Windows shows it from now on. */
+  /** True when a model was launched for it. */
   readonly launched: boolean
   readonly model?: ModelCatalogEntry
 }
 
 /**
- * Turns the start with Windows on, and launches one model: the runtime has to have shown it once. Null when the user
- * keeps what is on stage.
+ * Turns on Light Mode. It needs an encrypted model that was shown once, so this launches one unless VTube Studio shows
+ * one already. Null when the user declines the restart of VTube Studio.
  */
 export async function enableRuntimeAndLaunchModel(): Promise<LightMode | null> {
   if (modelsPage.isBusy) {
     await enableLightMode()
     return { success: true, launched: false }
   }
-  const model = pickLightModeLaunchModel()
+  const shownModel = await findModelOnStage(modelsPage.models)
+  const model = shownModel?.source_type === 'encrypted' ? undefined : pickLightModeLaunchModel()
   if (model && !(await askBeforeRestart('windowsStartup'))) return null
-  const name = model && getModelDisplayName(model, getModelsFeatureFlags())
-  const task = { ...launchTask, name, picture: model?.iconBase64 }
+  const task = model
+    ? { ...launchTask, name: getModelDisplayName(model, getModelsFeatureFlags()), image: model.iconBase64 }
+    : { title: () => i18n.t('settings.lightMode') }
   modelsPage.showProgress(i18n.t('globalOnboarding.enablingRuntime'), 5, task)
   try {
     await enableLightMode()
@@ -70,7 +76,7 @@ async function enableLightMode(): Promise<void> {
   configService.setRuntimeAutostartReminderDismissed(true)
 }
 
-/** A launch that ended before it began has no result. */
+/** A launch that was refused before it began returns undefined. */
 function hasSucceeded(result: unknown): boolean {
   return isRecord(result) && (result as Partial<Result>).success === true
 }

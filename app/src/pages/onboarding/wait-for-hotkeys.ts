@@ -3,11 +3,14 @@ import type { HotkeyList } from '../../../bridge/control-panel.ts'
 import { apiService } from '../../services/api-service.ts'
 
 const pauseMs = 1000
-/** VTube Studio may read the hotkeys after the model, so an empty list counts only when it stays empty. */
+/**
+ * VTube Studio may read the hotkeys after it has loaded the model, so an empty list counts only after it has stayed
+ * empty for 6 s.
+ */
 const emptyReadsMs = 6000
 const emptyReads = 2
 
-/** The hotkeys of a model that has just come on stage. Null when VTube Studio does not tell them in time. */
+/** Returns the hotkeys of a model that was just loaded. Null when VTube Studio doesn't answer in time. */
 export async function waitForExpressionHotkeys(timeoutMs = 30_000): Promise<HotkeyList | null> {
   const deadline = Date.now() + timeoutMs
   let last: HotkeyList | null = null

@@ -4,7 +4,10 @@ import { configService } from '../../services/config-service.ts'
 import { i18n } from '../../services/i18n.ts'
 import { checkField } from '../../utils/field-check.ts'
 
-/** Each opening of the page shows what is stored; until the next one, the fields keep what was typed. */
+/**
+ * Renders the number fields. A new `opening` resets them to the stored values; before that, they keep what the user has
+ * typed.
+ */
 export function advancedSettings(opening: number): TemplateResult {
   const [seconds, times] = [i18n.t('settings.seconds'), i18n.t('settings.times')]
   return html`
@@ -15,7 +18,7 @@ export function advancedSettings(opening: number): TemplateResult {
         label: i18n.t('settings.vtsWaitTime'),
         hint: i18n.t('settings.vtsWaitTimeDesc'),
         unit: seconds,
-        most: 30,
+        max: 30,
         value: configService.getVtsLoadWaitTime(),
         onChange: typed => configService.setVtsLoadWaitTime(wholeNumber(typed, 8)),
       })}
@@ -23,7 +26,7 @@ export function advancedSettings(opening: number): TemplateResult {
         id: 'setting-retry-count',
         label: i18n.t('settings.retryCount'),
         unit: times,
-        most: 10,
+        max: 10,
         value: configService.getModelLoadRetries(),
         onChange: typed => configService.setModelLoadRetries(wholeNumber(typed, 3)),
       })}
@@ -31,7 +34,7 @@ export function advancedSettings(opening: number): TemplateResult {
         id: 'setting-retry-interval',
         label: i18n.t('settings.retryInterval'),
         unit: seconds,
-        most: 10,
+        max: 10,
         value: configService.getModelLoadRetryInterval(),
         onChange: typed => configService.setModelLoadRetryInterval(wholeNumber(typed, 3)),
       })}
@@ -39,7 +42,7 @@ export function advancedSettings(opening: number): TemplateResult {
   `
 }
 
-/** Nothing, nonsense and zero give the fallback. */
+/** Returns the typed number, or the fallback for empty text, other text and zero. */
 export function wholeNumber(typed: string, fallback: number): number {
   return Number.parseInt(typed, 10) || fallback
 }
@@ -49,24 +52,24 @@ interface NumberRow {
   readonly label: string
   readonly hint?: string
   readonly unit: string
-  readonly most: number
+  readonly max: number
   readonly value: number
   readonly onChange: (typed: string) => void
 }
 
-function numberRow(opening: number, { id, label, hint, unit, most, value, onChange }: NumberRow): TemplateResult {
+function numberRow(opening: number, { id, label, hint, unit, max, value, onChange }: NumberRow): TemplateResult {
   const change = (event: Event) => {
     const field = event.currentTarget as HTMLInputElement
     onChange(field.value)
     checkField(field, () =>
-      field.value && field.checkValidity() ? null : { text: i18n.t('settings.numberRange', { most }) },
+      field.value && field.checkValidity() ? null : { text: i18n.t('settings.numberRange', { most: max }) },
     )
   }
   const row = html`
     <div class="setting-row">
       <label for=${id}>${label}${hint ? html`<span class="field-hint">${hint}</span>` : nothing}</label>
       <span class="setting-number">
-        <input class="input" id=${id} type="number" min="1" max=${most} value=${value} @change=${change} />
+        <input class="input" id=${id} type="number" min="1" max=${max} value=${value} @change=${change} />
         <span>${unit}</span>
       </span>
     </div>

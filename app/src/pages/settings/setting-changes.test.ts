@@ -8,7 +8,7 @@ const startup = vi.hoisted(() => ({ renew: vi.fn(async () => {}) }))
 Object.assign(globalThis, { globalModelOnboarding: { setRuntimeAutostart: startup.renew } })
 vi.mock('../../utils/toast.ts')
 
-const { changeVirtualDrive, followMainProcess } = await import('./virtual-drive-setting.ts')
+const { changeVirtualDrive, syncVirtualDrive } = await import('./virtual-drive-setting.ts')
 const { setPlainTextureFiles } = await import('./setting-changes.ts')
 const { storeVtsFolder } = await import('./windows-startup.ts')
 const { modelsPage } = await import('../models/models-page.ts')
@@ -18,7 +18,6 @@ beforeEach(() => {
   bridge.reset()
   startup.renew.mockReset()
   vi.spyOn(i18n, 't').mockImplementation(key => key)
-  vi.spyOn(console, 'warn').mockImplementation(() => {})
   configService.setVirtualDrive('O')
   configService.setRuntimeAutostartEnabled(true)
 })
@@ -76,19 +75,23 @@ test.each([
   [new Error('gone'), 'O'],
 ])('the main process says %j', async (answer, letter) => {
   bridge.answers.getVirtualDrive = answer
-  await followMainProcess()
+  await syncVirtualDrive()
   expect(configService.getVirtualDrive()).toBe(letter)
 })
 
 test('Windows starts the runtime with the new settings, if it starts it at all', async () => {
   await setPlainTextureFiles(false)
+  startup.renew.mockRejectedValue(new Error('denied'))
+  await setPlainTextureFiles(true)
+  expect(bridge.journal.at(-1)).toBe('warning settings.autostartRefreshFailed')
   configService.setRuntimeAutostartEnabled(false)
   await setPlainTextureFiles(true)
   expect(bridge.calls).toEqual([
     ['setPlainTextureFiles', false],
     ['setPlainTextureFiles', true],
+    ['setPlainTextureFiles', true],
   ])
-  expect(startup.renew).toHaveBeenCalledTimes(1)
+  expect(startup.renew).toHaveBeenCalledTimes(2)
 })
 
 test.each([

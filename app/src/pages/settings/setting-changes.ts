@@ -3,7 +3,7 @@ import { apiService } from '../../services/api-service.ts'
 import { configService } from '../../services/config-service.ts'
 import { renewWindowsStartup } from './windows-startup.ts'
 
-/** The main process acts on it when the launcher closes. */
+/** Also tells the main process, which stops the model when the launcher closes. */
 export function setStopModelOnLauncherExit(stop: boolean): void {
   configService.setStopModelOnLauncherExit(stop)
   void apiService.setStopModelOnLauncherExit(stop)

@@ -11,25 +11,25 @@ import { advancedSettings } from './advanced-settings.ts'
 import { hideGlobalShop, setPlainTextureFiles, setStopModelOnLauncherExit } from './setting-changes.ts'
 import { startupRow } from './startup-setting.ts'
 import { v1Row } from './v1-setting.ts'
-import { followMainProcess, virtualDriveRow } from './virtual-drive-setting.ts'
+import { syncVirtualDrive, virtualDriveRow } from './virtual-drive-setting.ts'
 import { vtsFolderRow } from './vts-folder-setting.ts'
 import './settings.css'
 
 let redraw = () => {}
-/** Fields keep what was typed into them until the page is opened again. */
+/** Counts how often the page was opened. Number fields keep what was typed until the next time. */
 let openings = 0
 
-/** The shell binds the theme buttons and the language select, which the sidebar has too. */
+/** Renders the page. The shell handles the theme buttons and the language select, as in the sidebar. */
 export function drawSettingsPage(): void {
   redraw = showView(pageContainer('settings'), view, 'window')
   window.addEventListener('vtsFolderChanged', redraw)
 }
 
-/** Shows the settings as they are now. The shell calls it on each switch to the page. */
+/** Shows the current settings. The shell calls this on each switch to the page. */
 export async function initSettingsPage(): Promise<void> {
   openings += 1
   redraw()
-  await followMainProcess()
+  await syncVirtualDrive()
   redraw()
 }
 
@@ -38,13 +38,13 @@ const view = () => html`
   <div class="page-body">
     <div class="settings">
       <div class="settings-column">
-        ${appearance()}
+        ${appearanceSettings()}
         <h2 class="section-title">${i18n.t('settings.vtsSettings')}</h2>
         <div class="card">${vtsFolderRow()} ${virtualDriveRow(redraw)}</div>
-        ${launching()} ${withoutLauncher()}
+        ${launchSettings()} ${backgroundSettings()}
       </div>
       <div class="settings-column">
-        ${updates()} ${features.isGlobal() ? shop() : nothing}
+        ${updateSettings()} ${features.isGlobal() ? shopSettings() : nothing}
         <h2 class="section-title">${i18n.t('settings.troubleshooting')}</h2>
         <div class="card">${v1Row(redraw)}</div>
         ${advancedSettings(openings)}
@@ -53,7 +53,7 @@ const view = () => html`
   </div>
 `
 
-const appearance = () => html`
+const appearanceSettings = () => html`
   <h2 class="section-title">${i18n.t('settings.appearance')}</h2>
   <div class="card">
     <div class="setting-row">
@@ -82,8 +82,8 @@ const languageRow = () => html`
   </div>
 `
 
-/** What a launch does. */
-const launching = () => html`
+/** Settings for launching a model. */
+const launchSettings = () => html`
   <div class="card">
     ${switchRow({
       id: 'setting-steam-launch',
@@ -102,8 +102,8 @@ const launching = () => html`
   </div>
 `
 
-/** What goes on without the launcher. */
-const withoutLauncher = () => html`
+/** Settings for what Windows does when the launcher is closed. */
+const backgroundSettings = () => html`
   <div class="card">
     ${startupRow(redraw)}
     ${switchRow({
@@ -123,7 +123,7 @@ const withoutLauncher = () => html`
   </div>
 `
 
-const updates = () => html`
+const updateSettings = () => html`
   <h2 class="section-title">${i18n.t('settings.launcherUpdate')}</h2>
   <div class="card">
     <div class="setting-row">
@@ -136,7 +136,7 @@ const updates = () => html`
   </div>
 `
 
-const shop = () => html`
+const shopSettings = () => html`
   <h2 class="section-title">${i18n.t('settings.globalShopSettings')}</h2>
   <div class="card" id="setting-section-global-shop">
     ${switchRow({

@@ -6,12 +6,12 @@ import { i18n } from '../../services/i18n.ts'
 import { showSuccess, showWarning } from '../../utils/toast.ts'
 import { globalModelOnboarding } from '../onboarding/global-model-onboarding.ts'
 
-/** What the user has chosen, until Windows has it. */
-let wanted: boolean | null = null
+/** The chosen value while it is being saved, else null. */
+let pendingValue: boolean | null = null
 
-/** While a change is on its way, the row says so in place of its hint. */
+/** The switch for Light Mode. While a change is being saved, a spinner replaces the hint. */
 export function startupRow(redraw: () => void): TemplateResult {
-  const isSaving = wanted !== null
+  const isSaving = pendingValue !== null
   return html`
     <div class="setting-row" aria-busy=${isSaving}>
       <label for="setting-runtime-autostart">
@@ -24,15 +24,15 @@ export function startupRow(redraw: () => void): TemplateResult {
         </span>
       </label>
       <input class="switch" id="setting-runtime-autostart" type="checkbox" role="switch"
-        .checked=${live(wanted ?? configService.isRuntimeAutostartEnabled())} ?disabled=${isSaving}
+        .checked=${live(pendingValue ?? configService.isRuntimeAutostartEnabled())} ?disabled=${isSaving}
         @change=${(event: Event) => changeStartup((event.currentTarget as HTMLInputElement).checked, redraw)} />
     </div>
   `
 }
 
-/** Turning it on also launches a model, so this may take as long as a launch. */
+/** Saves the change. Turning Light Mode on may launch a model, so this can take as long as a launch. */
 async function changeStartup(enabled: boolean, redraw: () => void): Promise<void> {
-  wanted = enabled
+  pendingValue = enabled
   redraw()
   try {
     if (enabled && !(await globalModelOnboarding.enableRuntimeAndLaunchModel())) return
@@ -41,7 +41,7 @@ async function changeStartup(enabled: boolean, redraw: () => void): Promise<void
   } catch (error) {
     showWarning(errorText(error) || i18n.t('globalOnboarding.autostartFailed'))
   } finally {
-    wanted = null
+    pendingValue = null
     redraw()
   }
 }

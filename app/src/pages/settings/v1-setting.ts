@@ -8,7 +8,7 @@ import { switchToV1 } from '../models/v1-switch.ts'
 
 let isSwitching = false
 
-/** The way back to the previous launcher. */
+/** A button that switches to the V1 launcher. */
 export function v1Row(redraw: () => void): TemplateResult {
   return html`
     <div class="setting-row">

@@ -4,11 +4,11 @@ import { select } from '../../components/select.ts'
 import { apiService } from '../../services/api-service.ts'
 import { configService } from '../../services/config-service.ts'
 import { i18n } from '../../services/i18n.ts'
-import { showError, showWarning } from '../../utils/toast.ts'
+import { showError } from '../../utils/toast.ts'
 import { modelsPage } from '../models/models-page.ts'
 import { renewWindowsStartup } from './windows-startup.ts'
 
-/** The usual letter first. */
+/** The default letter comes first. */
 const letters = [...'ONPQRSTUVWXYZ'].map(letter => ({ value: letter, label: `${letter}:` }))
 
 export function virtualDriveRow(redraw: () => void): TemplateResult {
@@ -25,14 +25,14 @@ export function virtualDriveRow(redraw: () => void): TemplateResult {
   `
 }
 
-/** The main process knows best which letter is in use. */
-export async function followMainProcess(): Promise<void> {
+/** Takes over the drive letter that the main process uses, if the stored one differs. */
+export async function syncVirtualDrive(): Promise<void> {
   const answer = await apiService.getVirtualDrive()
   const letter = answer.success ? driveLetter(answer.mount ?? '') : null
   if (letter && letter !== configService.getVirtualDrive()) configService.setVirtualDrive(letter)
 }
 
-/** A refused letter leaves the setting as it was. */
+/** Changes the drive letter. If the main process refuses it, the setting stays. */
 export async function changeVirtualDrive(letter: string): Promise<void> {
   if (modelsPage.namesRunningWork()) return
   const answer = await apiService.setVirtualDrive(letter)
@@ -41,5 +41,5 @@ export async function changeVirtualDrive(letter: string): Promise<void> {
     return showError(i18n.t(isRunning ? 'settings.virtualDriveRuntimeActive' : 'settings.virtualDriveChangeFailed'))
   }
   configService.setVirtualDrive(answer.mount ?? letter)
-  if (!(await renewWindowsStartup())) showWarning(i18n.t('settings.virtualDriveAutostartRefreshFailed'))
+  await renewWindowsStartup('settings.virtualDriveAutostartRefreshFailed')
 }

@@ -4,7 +4,7 @@ import { configService } from '../../services/config-service.ts'
 import { i18n } from '../../services/i18n.ts'
 import { modelsPage } from '../models/models-page.ts'
 
-/** Without a folder, choosing one is the next step. */
+/** Shows the VTube Studio folder. While there is none, a click on the field chooses one too. */
 export function vtsFolderRow(): TemplateResult {
   const folder = configService.getVtsPath() ?? ''
   const choose = () => void modelsPage.selectVtsDirectory()

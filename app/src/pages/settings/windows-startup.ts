@@ -3,22 +3,23 @@ import { configService } from '../../services/config-service.ts'
 import { i18n } from '../../services/i18n.ts'
 import { showWarning } from '../../utils/toast.ts'
 
-/** Windows starts the runtime with the settings of its last registration. False when it still has the old ones. */
-export async function renewWindowsStartup(): Promise<boolean> {
-  if (!configService.isRuntimeAutostartEnabled()) return true
+/**
+ * Registers Light Mode in Windows again, since Windows keeps the settings and the program path of the last
+ * registration. Shows a warning when that fails.
+ */
+export async function renewWindowsStartup(failureText = 'settings.autostartRefreshFailed'): Promise<void> {
+  if (!configService.isRuntimeAutostartEnabled()) return
   try {
     await pageObjects.globalModelOnboarding.setRuntimeAutostart(true)
-    return true
   } catch (error) {
     console.warn('[Settings] Windows startup:', error)
-    return false
+    showWarning(i18n.t(failureText))
   }
 }
 
-/** Wherever the folder is chosen: Windows starts the models of the new one. */
+/** Stores the VTube Studio folder. If Light Mode is on, Windows uses the new folder too. */
 export async function storeVtsFolder(folder: string): Promise<void> {
   const isNew = folder !== (configService.getVtsPath() ?? '')
   configService.setVtsPath(folder)
-  if (!isNew || !folder || (await renewWindowsStartup())) return
-  showWarning(i18n.t('settings.vtsPathAutostartRefreshFailed'))
+  if (isNew && folder) await renewWindowsStartup('settings.vtsPathAutostartRefreshFailed')
 }

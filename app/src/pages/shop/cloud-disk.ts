@@ -1,7 +1,7 @@
 import { firstFilledText, recordOf, type UnknownRecord } from '../../../../shared/records.ts'
 import { i18n } from '../../services/i18n.ts'
 
-/** Where the user fetches a bought model by hand. Empty texts are unknown. */
+/** Where the user can download a bought model from a cloud disk. Unknown values are empty. */
 export interface ExternalDownloadInfo {
   readonly type: string
   readonly provider: string
@@ -10,7 +10,7 @@ export interface ExternalDownloadInfo {
   readonly extractCode: string
 }
 
-/** The services have told it in several places and under several names. */
+/** Reads the cloud disk link from an answer. Versions of the service use different members for it. */
 export function getShopExternalDownloadInfo(answer: object): ExternalDownloadInfo {
   const reply: UnknownRecord = { ...answer }
   const data = recordOf(reply.data)

@@ -6,7 +6,7 @@ import { openExternalUrl } from '../../utils/open-external-url.ts'
 import { showSuccess, showWarning } from '../../utils/toast.ts'
 import type { ExternalDownloadInfo } from './cloud-disk.ts'
 import type { DownloadEnd, DownloadProgress } from './model-downloads.ts'
-import { coverOf, coverPlaceholder, loseCover } from './product-cover.ts'
+import { coverErrorHandler, coverOf, coverPlaceholder } from './product-cover.ts'
 import { yuan } from './shop-pricing.ts'
 
 export type DeliveryStage =
@@ -15,14 +15,15 @@ export type DeliveryStage =
 export interface PaymentStage {
   readonly kind: 'payment'
   readonly payment: PaymentInfo
-  /** Address of the picture to scan; empty when it cannot be shown. */
+  /** Address of the QR code image. Empty when it can't be shown. */
   readonly code: string
+  readonly withLetter: boolean
   readonly status: 'pending' | 'success' | 'expired'
 }
 
 export interface DownloadStage {
   readonly kind: 'download'
-  /** Not right after the payment, but later. */
+  /** True when a purchase is downloaded again, false right after the payment. */
   readonly isRepeated: boolean
   readonly progress: DownloadProgress
 }
@@ -34,59 +35,62 @@ interface DeliveredStage {
 
 export type NextPage = 'models' | 'douyin'
 
-interface DeliveryActs {
-  /** Shows `next` if `shown` still is what the window shows: a picture may fail long after it was wanted. */
+interface DeliveryActions {
+  /** Shows `next` if the window still shows `shown`: an image may fail to load after its stage has ended. */
   replace(shown: DeliveryStage, next: DeliveryStage): void
   close(): void
   leaveFor(page: NextPage): void
 }
 
 interface DeliveryParts {
-  readonly picture: TemplateResult
+  readonly image: TemplateResult
   readonly text: TemplateResult
   readonly footer: TemplateResult
 }
 
-/** The picture keeps its place through all stages. */
-export function deliveryView(acts: DeliveryActs, product: ShopProduct, stage: DeliveryStage) {
-  const { picture, text, footer } = partsOf(acts, product, stage)
-  const content = html`<div class="payment-picture">${picture}</div><div class="payment-text">${text}</div>`
+/** Renders a stage of the delivery. The image stays at the same position in all stages. */
+export function deliveryView(actions: DeliveryActions, product: ShopProduct, stage: DeliveryStage) {
+  const { image, text, footer } = partsOf(actions, product, stage)
+  const content = html`<div class="payment-picture">${image}</div><div class="payment-text">${text}</div>`
   return { content, footer }
 }
 
-function partsOf(acts: DeliveryActs, product: ShopProduct, stage: DeliveryStage): DeliveryParts {
+function partsOf(actions: DeliveryActions, product: ShopProduct, stage: DeliveryStage): DeliveryParts {
   switch (stage.kind) {
     case 'payment':
-      return payment(acts, product, stage)
+      return payment(actions, product, stage)
     case 'download':
-      return download(acts, product, stage)
+      return download(actions, product, stage)
     case 'delivered':
-      return delivered(acts, product, stage)
+      return delivered(actions, product, stage)
     case 'cloud-disk':
-      return cloudDisk(acts, product, stage.info)
+      return cloudDisk(actions, product, stage.info)
     case 'failed':
-      return failed(acts, stage.reason)
+      return failed(actions, stage.reason)
   }
 }
 
-function payment(acts: DeliveryActs, product: ShopProduct, stage: PaymentStage): DeliveryParts {
-  const { payment_method, amount, order_id, out_trade_no, pay_url = '' } = stage.payment
+function payment(actions: DeliveryActions, product: ShopProduct, stage: PaymentStage): DeliveryParts {
+  const { payment_method, amount, order_id, out_trade_no, pay_url = '', platform } = stage.payment
   const isAlipay = payment_method === 'alipay'
   const method = i18n.t(isAlipay ? 'shop.alipay' : 'shop.wechat')
   const pay = () => openExternalUrl(pay_url)
-  const loseCode = () => acts.replace(stage, { ...stage, code: '' })
-  // Nobody should pay any more for what is paid or out of date
+  const hideCode = () => actions.replace(stage, { ...stage, code: '' })
+  // Hide the ways to pay when the order is paid or has expired
   const whileOpen = (view: TemplateResult) => (stage.status === 'pending' ? view : nothing)
   return {
-    picture: stage.code
-      ? html`<img class="payment-code" src=${stage.code} alt=${i18n.t('shop.paymentCode', { method })} @error=${loseCode}>`
+    image: stage.code
+      ? html`<img class="payment-code" src=${stage.code} alt=${i18n.t('shop.paymentCode', { method })} @error=${hideCode}>`
       : html`
           ${i18n.t('shop.noPaymentCode')}
           ${whileOpen(html`<button class="btn" type="button" @click=${pay}>${i18n.t('shop.openPayment')}</button>`)}
         `,
     text: html`
       <p class="dialog-message">${i18n.t('shop.amountDue')}</p>
-      <strong class="payment-amount">${yuan(amount)}</strong>
+      <p class="payment-sum">
+        <strong class="payment-amount">${yuan(amount)}</strong>
+        ${platform ? html`<span class="field-hint">${orderedFor(platform, stage.withLetter)}</span>` : nothing}
+      </p>
       <p class="field-hint">${product.product_name}</p>
       <p class="field-hint">${i18n.t('shop.orderNumber', { number: order_id || out_trade_no || '' })}</p>
       ${whileOpen(html`
@@ -103,11 +107,16 @@ function payment(acts: DeliveryActs, product: ShopProduct, stage: PaymentStage):
       ${stage.status === 'expired' ? html`<p class="field-hint">${i18n.t('shop.perhapsPaid')}</p>` : nothing}
     `,
     footer: html`
-      <button class="btn" id="btn-cancel-payment" type="button" @click=${() => acts.close()}>
+      <button class="btn" id="btn-cancel-payment" type="button" @click=${() => actions.close()}>
         ${i18n.t('shop.cancelPayment')}
       </button>
     `,
   }
+}
+
+function orderedFor(platform: string, withLetter: boolean): string {
+  const name = platform === 'other' ? i18n.t('shop.otherPlatform') : platform
+  return withLetter ? name + i18n.t('shop.letterIncluded') : name
 }
 
 const statusIcons = { pending: '⏳', success: '✅', expired: '⏰' } as const
@@ -117,11 +126,11 @@ const statusTexts = {
   expired: 'shop.paymentExpired',
 } as const
 
-function download(acts: DeliveryActs, product: ShopProduct, stage: DownloadStage): DeliveryParts {
+function download(actions: DeliveryActions, product: ShopProduct, stage: DownloadStage): DeliveryParts {
   const { percent, text } = stage.progress
   const title = i18n.t('shop.downloading')
   return {
-    picture: html`${cover(acts, stage, product, '📥')}${cover(acts, stage, product, '', percent)}`,
+    image: html`${cover(actions, stage, product, '📥')}${cover(actions, stage, product, '', percent)}`,
     text: html`
       <h3>${title}</h3>
       <div class="progress" role="progressbar" aria-label=${title} aria-valuenow=${percent}>
@@ -129,46 +138,46 @@ function download(acts: DeliveryActs, product: ShopProduct, stage: DownloadStage
       </div>
       <p class="dialog-message" id="download-progress-text" role="status">${text}</p>
     `,
-    // It only says why it cannot be left
+    // This button only shows why the window can't be closed now
     footer: stage.isRepeated
       ? html`
           <button class="btn btn-ghost" id="btn-cancel-download" type="button" aria-disabled="true"
-            @click=${() => acts.close()}>${i18n.t('dialog.cancel')}</button>
+            @click=${() => actions.close()}>${i18n.t('dialog.cancel')}</button>
         `
       : html``,
   }
 }
 
-function delivered(acts: DeliveryActs, product: ShopProduct, stage: DeliveredStage): DeliveryParts {
-  const picture = html`
-    ${cover(acts, stage, product, '')}<img class="payment-party" src="assets/confetti.svg" alt="🎉">
+function delivered(actions: DeliveryActions, product: ShopProduct, stage: DeliveredStage): DeliveryParts {
+  const image = html`
+    ${cover(actions, stage, product, '')}<img class="payment-party" src="assets/confetti.svg" alt="🎉">
   `
   if (!stage.withLetter) {
     return {
-      picture,
+      image,
       text: html`
         <h3>${i18n.t('shop.bought')}</h3>
         <p class="dialog-message">${i18n.t('shop.modelIsThere')}</p>
       `,
       footer: html`
-        <button class="btn btn-primary btn-timed" type="button" @click=${() => acts.leaveFor('models')}>
+        <button class="btn btn-primary btn-timed" type="button" @click=${() => actions.leaveFor('models')}>
           ${i18n.t('shop.showModel')}
         </button>
       `,
     }
   }
   return {
-    picture,
+    image,
     text: html`
       <h3>${i18n.t('shop.boughtWithLetter')}</h3>
       <strong>${icon('list', '📋')} ${i18n.t('shop.nextSteps')}</strong>
       <ol class="payment-steps">${letterSteps.map(step => html`<li>${i18n.t(step)}</li>`)}</ol>
     `,
     footer: html`
-      <button class="btn btn-ghost" type="button" @click=${() => acts.leaveFor('models')}>
+      <button class="btn btn-ghost" type="button" @click=${() => actions.leaveFor('models')}>
         ${i18n.t('shop.later')}
       </button>
-      <button class="btn btn-primary" type="button" @click=${() => acts.leaveFor('douyin')}>
+      <button class="btn btn-primary" type="button" @click=${() => actions.leaveFor('douyin')}>
         ${i18n.t('shop.getLetter')}
       </button>
     `,
@@ -177,12 +186,12 @@ function delivered(acts: DeliveryActs, product: ShopProduct, stage: DeliveredSta
 
 const letterSteps = ['shop.letterStep1', 'shop.letterStep2', 'shop.letterStep3', 'shop.letterStep4']
 
-function cloudDisk(acts: DeliveryActs, product: ShopProduct, info: ExternalDownloadInfo): DeliveryParts {
+function cloudDisk(actions: DeliveryActions, product: ShopProduct, info: ExternalDownloadInfo): DeliveryParts {
   const { url, fileName, extractCode } = info
   const provider = info.provider === 'baidu_pan' ? i18n.t('shop.baiduDisk') : info.provider
   const name = product.product_name || product.character_name || i18n.t('shop.boughtModel')
   return {
-    picture: html`<img src="assets/spot-link.svg" alt="">`,
+    image: html`<img src="assets/spot-link.svg" alt="">`,
     text: html`
       <h3>${i18n.t('shop.fetchFromDisk')}</h3>
       <p class="dialog-message"><strong>${name}</strong> · ${provider}</p>
@@ -195,13 +204,13 @@ function cloudDisk(acts: DeliveryActs, product: ShopProduct, info: ExternalDownl
     `,
     footer: url
       ? html`
-          <button class="btn btn-ghost" type="button" @click=${() => acts.close()}>${i18n.t('dialog.close')}</button>
+          <button class="btn btn-ghost" type="button" @click=${() => actions.close()}>${i18n.t('dialog.close')}</button>
           <button class="btn" type="button" @click=${() => copyLink(url)}>${i18n.t('shop.copyLink')}</button>
           <button class="btn btn-primary" type="button" @click=${() => openExternalUrl(url)}>
             ${i18n.t('shop.openInBrowser')}
           </button>
         `
-      : closeButton(acts),
+      : closeButton(actions),
   }
 }
 
@@ -216,27 +225,27 @@ async function copyLink(url: string): Promise<void> {
   )
 }
 
-function failed(acts: DeliveryActs, reason: string): DeliveryParts {
+function failed(actions: DeliveryActions, reason: string): DeliveryParts {
   return {
-    picture: html`<img src="assets/spot-cloud.svg" alt="❌">`,
+    image: html`<img src="assets/spot-cloud.svg" alt="❌">`,
     text: html`
       <h3>${i18n.t('shop.downloadFailed')}</h3>
       <p class="dialog-message"><strong>${reason}</strong></p>
       <p class="dialog-message">${i18n.t('shop.tryAgainInShop')}</p>
     `,
-    footer: closeButton(acts),
+    footer: closeButton(actions),
   }
 }
 
-function closeButton(acts: DeliveryActs): TemplateResult {
-  return html`<button class="btn" type="button" @click=${() => acts.close()}>${i18n.t('dialog.close')}</button>`
+function closeButton(actions: DeliveryActions): TemplateResult {
+  return html`<button class="btn" type="button" @click=${() => actions.close()}>${i18n.t('dialog.close')}</button>`
 }
 
-/** With a percentage only as much of it as has arrived. */
-function cover(acts: DeliveryActs, stage: DeliveryStage, product: ShopProduct, alt: string, percent?: number) {
+/** Renders the model's cover. With `percent`, only this part of the image is visible. */
+function cover(actions: DeliveryActions, stage: DeliveryStage, product: ShopProduct, alt: string, percent?: number) {
   const address = coverOf(product)
   if (!address) return percent === undefined ? coverPlaceholder('payment-model') : html``
-  const lose = loseCover(address, () => acts.replace(stage, stage))
+  const onError = coverErrorHandler(address, () => actions.replace(stage, stage))
   const style = percent === undefined ? nothing : `--at: ${percent}%`
-  return html`<img class="payment-model" src=${address} alt=${alt} style=${style} @error=${lose}>`
+  return html`<img class="payment-model" src=${address} alt=${alt} style=${style} @error=${onError}>`
 }

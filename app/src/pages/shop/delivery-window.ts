@@ -10,11 +10,11 @@ interface Delivery {
   readonly title: string
   readonly product: ShopProduct
   readonly stage: DeliveryStage
-  /** The user goes on to where the model is, or its letter. */
+  /** Opens the page with the downloaded model or with its letter. */
   readonly goTo: (page: NextPage) => void
 }
 
-/** One window from the payment code to the model. */
+/** Shows the payment, the download and its result in one window. */
 export class DeliveryWindow {
   readonly #delivery: Delivery
   readonly #modal: DeliveryModal
@@ -34,7 +34,7 @@ export class DeliveryWindow {
     return this.#stage.kind === 'download'
   }
 
-  /** Settles when the window is closed. */
+  /** Resolves when the window is closed. */
   async open(): Promise<void> {
     await this.#modal.open()
   }
@@ -64,7 +64,7 @@ export class DeliveryWindow {
   }
 }
 
-/** Whatever closes it, a running download keeps it open and says so. */
+/** A dialog that can't be closed while a model is being downloaded. It shows a warning instead. */
 class DeliveryModal extends Modal<void> {
   readonly #delivery: { readonly isDownloading: boolean }
 

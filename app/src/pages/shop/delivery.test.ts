@@ -11,7 +11,7 @@ const { bridge } = await vi.hoisted(() => import('../../services/fake-bridge.ts'
 
 await useTexts('zh-CN')
 
-/** The windows that were opened, each with what it has shown. */
+/** Delivery windows opened by a test, each with the stages that it has shown. */
 const windows = vi.hoisted(() => [] as FakeWindow[])
 interface FakeWindow {
   readonly stages: DeliveryStage[]
@@ -58,12 +58,12 @@ const paid = { success: true, status: 'paid', result: { order_id: 'A1' } }
 
 let delivery: Delivery
 const findPurchases = vi.fn(async () => {})
+const newDelivery = () => new Delivery({ syncRemotePurchases: findPurchases, renderProducts: () => {} })
 const rememberPurchase = (id: number) => async () => configService.savePurchasedProduct(id, { order_id: 'A1' })
 const told = () => bridge.journal.filter(line => line.includes(' 云朵绵羊'))
 
 beforeEach(() => {
   vi.useFakeTimers()
-  for (const method of ['log', 'warn'] as const) vi.spyOn(console, method).mockImplementation(() => {})
   windows.length = 0
   findPurchases.mockReset()
   for (const id of Object.keys(configService.getPurchasedProducts())) configService.removePurchasedProduct(id)
@@ -71,7 +71,7 @@ beforeEach(() => {
   vi.stubGlobal('app', { switchPage: async (page: string) => bridge.journal.push(`page ${page}`) })
   vi.spyOn(modelsPage, 'refreshModels').mockImplementation(async () => void bridge.journal.push('refresh models'))
   vi.spyOn(apiService, 'onProgress')
-  delivery = new Delivery({ syncRemotePurchases: findPurchases, renderProducts: () => {} })
+  delivery = newDelivery()
   bridge.journal = []
   return () => vi.useRealTimers()
 })
@@ -149,6 +149,13 @@ test('an order that was paid before the launcher was started anew ends the payme
   await vi.advanceTimersByTimeAsync(12_000)
   expect(stages()).toEqual(['pending', 'success', 'download', 'delivered'])
   expect(told()).toEqual([expect.stringMatching(/^success .*无需再次付款/)])
+})
+
+test('the letter of an order is known after the launcher was closed before the payment', async () => {
+  void delivery.showPaymentModal({ ...payment, order_id: 'A7' }, product, true)
+  delivery = newDelivery()
+  await delivery.redownloadProduct(product, { order_id: 'A7', purchasedAt: '' })
+  expect([bridge.calls.at(-1)?.[1], stages()?.at(-1)]).toMatchObject([{ isDouyin: true }, 'delivered'])
 })
 
 test('a payment without a credential looks for the purchase at once', async () => {
@@ -234,7 +241,7 @@ test('other downloads do not move the bar', async () => {
   tell('free_model', '212', 30)
   tell('shop_model', '236', 40)
   tell('shop_model', '212', 50)
-  // some backends name no download
+  // Some backends send progress without `scope` and `packageId`
   tell(undefined, undefined, 60)
   const percents = windows[0]?.stages.map(stage => stage.kind === 'download' && stage.progress.percent)
   expect(percents).toEqual([0, 0, 50, 60])
@@ -248,11 +255,9 @@ test('a sync keeps what only the payment knew', async () => {
     { success: true, purchases: [{ ...purchase, product_id: 236 }] },
     { success: false, purchases: [] },
   ]
-  expect([await syncRemotePurchases(), await syncRemotePurchases(), await syncRemotePurchases()]).toEqual([
-    false,
-    true,
-    false,
-  ])
+  expect(await syncRemotePurchases()).toEqual({ success: true, hasNew: false })
+  expect(await syncRemotePurchases()).toEqual({ success: true, hasNew: true })
+  expect(await syncRemotePurchases()).toMatchObject({ success: false })
   expect(configService.getPurchasedProduct(212)).toMatchObject({
     order_id: 'T1',
     character_name: '云朵绵羊',

@@ -5,13 +5,13 @@ const KB = 1024
 const MB = 1024 * KB
 const sampleCount = 10
 
-/** Says how much of a download has come, how fast, and how long the rest will take. */
+/** Describes a download: received size, speed and remaining time. */
 export class DownloadMeter {
   #lastTime = Date.now()
   #lastDownloaded = 0
   #samples: readonly number[] = []
 
-  /** Empty when the event does not say how much there is. */
+  /** Returns the text for a progress message. Empty when the message contains no sizes. */
   read({ downloaded, total }: ProgressMessage): string {
     if (downloaded === undefined || total === undefined) return ''
     this.#measure(downloaded)
@@ -40,7 +40,7 @@ function speedText(speed: number): string {
   return speed >= KB ? `${(speed / KB).toFixed(0)} KB/s` : `${speed.toFixed(0)} B/s`
 }
 
-/** Rounded before it is split, or a minute could have 60 seconds. */
+/** Formats seconds as text. Rounds before it splits off the minutes, or a minute could have 60 seconds. */
 function timeText(time: number): string {
   const seconds = Math.ceil(time)
   if (seconds < 60) return i18n.t('shop.secondsLeft', { seconds })

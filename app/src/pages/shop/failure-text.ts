@@ -1,6 +1,6 @@
 import { reasonOf } from '../../services/user-language.ts'
 
-/** Why something failed. A call that could not even be made also says what was tried. */
+/** Returns why a request failed. Adds `what` when the request never reached the backend. */
 export function failureText(what: string, answer: { readonly code?: string }): string {
   const reason = reasonOf(answer)
   if (!reason) return what

@@ -19,30 +19,30 @@ export type DownloadEnd =
   | { readonly kind: 'cloud-disk'; readonly info: ExternalDownloadInfo }
   | { readonly kind: 'failed'; readonly reason: string }
 
-interface Running {
+interface RunningDownload {
   readonly productId: string | number
   readonly meter: DownloadMeter
   progress: DownloadProgress
   show(progress: DownloadProgress): void
 }
 
-/** Brings bought models into the VTube Studio folder, one at a time. */
+/** Downloads bought models into the VTube Studio folder, one at a time. */
 export class ModelDownloads {
-  #running: Running | null = null
-  readonly #oneByOne = new ExclusiveGate()
+  #running: RunningDownload | null = null
+  readonly #queue = new ExclusiveGate()
 
   constructor() {
-    apiService.onProgress(event => this.#follow(event))
+    apiService.onProgress(event => this.#handleProgress(event))
   }
 
   get isDownloading(): boolean {
-    return this.#oneByOne.pending > 0
+    return this.#queue.pending > 0
   }
 
-  /** Waits until an earlier one has ended: what was paid for just now arrives all the same. */
+  /** Downloads a model after all earlier downloads have ended. */
   run(download: ModelDownload, show: (progress: DownloadProgress) => void): Promise<DownloadEnd> {
     if (this.isDownloading) show({ percent: 0, text: i18n.t('shop.waitingForOther') })
-    return this.#oneByOne.run(() => this.#run(download, show))
+    return this.#queue.run(() => this.#run(download, show))
   }
 
   async #run(download: ModelDownload, show: (progress: DownloadProgress) => void): Promise<DownloadEnd> {
@@ -54,13 +54,13 @@ export class ModelDownloads {
     this.#running = null
     console.log('[Shop] download:', answer.success)
     if (!answer.success)
-      return { kind: 'failed', reason: withoutCode(reasonOf(answer)) || i18n.t('shop.downloadFailed') }
+      return { kind: 'failed', reason: withoutErrorCode(reasonOf(answer)) || i18n.t('shop.downloadFailed') }
     if (!isShopExternalDownloadResult(answer)) return { kind: 'delivered' }
     return { kind: 'cloud-disk', info: getShopExternalDownloadInfo(answer) }
   }
 
-  /** A launcher that has crashed may have left its own download of this model behind, which still goes on. */
-  async #fetch(download: ModelDownload, running: Running): Promise<ModelDelivery> {
+  /** Requests the download. Waits if a crashed launcher has left its own download of this model running. */
+  async #fetch(download: ModelDownload, running: RunningDownload): Promise<ModelDelivery> {
     for (;;) {
       const answer = await apiService.shopDownloadModel(download)
       if (answer.success || answer.code !== 'DOWNLOAD_RUNNING') return answer
@@ -69,8 +69,8 @@ export class ModelDownloads {
     }
   }
 
-  /** Other parts of the program download too. */
-  #follow(event: ProgressMessage): void {
+  /** Shows the progress of the current download. Other downloads send progress messages too. */
+  #handleProgress(event: ProgressMessage): void {
     const running = this.#running
     if (!running || !isProgressOf(event, 'shop_model', running.productId)) return
     const { percent, text } = running.progress
@@ -79,7 +79,7 @@ export class ModelDownloads {
   }
 }
 
-/** Some reasons begin with a code for programs. */
-function withoutCode(reason: string): string {
+/** Removes an error code such as `DOWNLOAD_BROKEN:` from the beginning of a message. */
+function withoutErrorCode(reason: string): string {
   return reason.replace(/^[A-Z_]+:/, '').trim()
 }

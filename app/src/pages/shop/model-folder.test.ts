@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { useTexts } from '../../i18n/use-texts.ts'
 import { modelsPage } from '../models/models-page.ts'
-import { hasModelFolder } from './model-folder.ts'
+import { ensureModelFolder } from './model-folder.ts'
 
 const { bridge } = await vi.hoisted(() => import('../../services/fake-bridge.ts'))
 vi.mock('../../utils/toast.ts')
@@ -22,7 +22,7 @@ test.each<[string, object, boolean, string | null]>([
   ['has gone', { valid: false, cancelled: true }, false, 'C:\\VTS'],
 ])('the folder %s', async (_case, verdict, isThere, folder) => {
   bridge.reset({ validateAndFixVtsPath: verdict })
-  expect(await hasModelFolder()).toBe(isThere)
+  expect(await ensureModelFolder()).toBe(isThere)
   expect(modelsPage.vtsPath).toBe(folder)
   expect(bridge.journal.filter(line => line.startsWith('warning'))).toHaveLength(isThere ? 0 : 1)
 })
@@ -30,6 +30,6 @@ test.each<[string, object, boolean, string | null]>([
 test('a folder that was never known is asked for, once for a double click', async () => {
   modelsPage.vtsPath = null
   bridge.reset({ validateAndFixVtsPath: { valid: true, path: 'D:\\VTS' } })
-  expect(await Promise.all([hasModelFolder(), hasModelFolder()])).toEqual([false, true])
+  expect(await Promise.all([ensureModelFolder(), ensureModelFolder()])).toEqual([false, true])
   expect(modelsPage.vtsPath).toBe('D:\\VTS')
 })

@@ -2,7 +2,7 @@ import { ShopPage, shopPage } from './shop-page.ts'
 import { isAuthorizationPlatform, priceModeOf, pricingOf, requiresAuthorizationInfo } from './shop-pricing.ts'
 import { ShopStreamerIdVerifier, ShopStreamerIdVerifyContract } from './shop-streamer-id-verify.ts'
 
-/** Names under which other pages, the browser console and outsiders reach the shop. Inner code imports what it needs. */
+/** Publishes these names for the browser console and for other programs. The launcher's own code uses imports. */
 Object.assign(globalThis, {
   ShopAuthorizationPricing: Object.freeze({
     LEGACY_MODE: 'legacy_multiplier',

@@ -3,20 +3,20 @@ import type { PaidOrder } from '../../../../shared/shop.ts'
 import { apiService } from '../../services/api-service.ts'
 
 export interface PaymentListener {
-  /** Null when the shop has the money but gives nothing to download with. */
+  /** Called when the order is paid. `order` is null when the shop gives no order number for the download. */
   onPaid(order: PaidOrder | null): void
-  /** Nobody should pay any more. Who has paid before is still waited for. */
+  /** Called when the order has expired. The checks continue, since the buyer may have paid shortly before. */
   onExpired(): void
-  /** The shop was asked and knows of no payment yet. */
+  /** Called after each check that found no payment. */
   onUnpaid(): Promise<void>
 }
 
 const interval = 5000
-const mostChecks = 180
-/** Afterwards one of so many is left. */
-const rarely = 12
+const maxChecks = 180
+/** After the order has expired, only one of this many checks is made. */
+const lateCheckRatio = 12
 
-/** Asks the shop whether an order is paid: often for a quarter of an hour, then each minute. Silent once it is stopped. */
+/** Asks the shop whether an order is paid, often at first and rarely after the order has expired. */
 export class PaymentWatch {
   readonly #sessionToken: string
   readonly #listener: PaymentListener
@@ -39,8 +39,8 @@ export class PaymentWatch {
 
   async #check(): Promise<void> {
     this.#checks += 1
-    if (this.#checks > mostChecks) this.#expire()
-    if (this.#isExpired && this.#checks % rarely > 0) return
+    if (this.#checks > maxChecks) this.#expire()
+    if (this.#isExpired && this.#checks % lateCheckRatio > 0) return
     const { status, result } = await apiService.shopCheckPayment(this.#sessionToken)
     if (this.#isOver) return
     if (status === 'expired') this.#expire()

@@ -2,10 +2,9 @@ import { html, nothing, type TemplateResult } from 'lit-html'
 import type { ShopProduct } from '../../../../shared/shop.ts'
 import { icon } from '../../components/icon.ts'
 import { i18n } from '../../services/i18n.ts'
-import { coverOf, coverPlaceholder, loseCover } from './product-cover.ts'
+import { coverErrorHandler, coverOf, coverPlaceholder } from './product-cover.ts'
 import { getPriceDisplay } from './shop-pricing.ts'
 
-/** A model card with a price. */
 export function renderProductCard(product: ShopProduct, isBought: boolean, redraw: () => void): TemplateResult {
   const name = product.product_name ?? ''
   return html`
@@ -22,7 +21,7 @@ export function renderProductCard(product: ShopProduct, isBought: boolean, redra
   `
 }
 
-/** The number 1 alone means that nobody else will have the model. */
+/** Shows whether the model is sold to one buyer only, which the shop expresses as a stock of 1. */
 export function stockTag({ stock }: ShopProduct, look = ''): TemplateResult {
   return html`<span class="badge ${look}">${i18n.t(stock === 1 ? 'shop.forOneBuyer' : 'shop.forMany')}</span>`
 }
@@ -33,7 +32,7 @@ function cover(product: ShopProduct, redraw: () => void): TemplateResult {
   return html`
     <span class="model-icon-wrap">
       <img class="model-icon-img" src=${address} alt=${product.product_name ?? ''} loading="lazy"
-        @error=${loseCover(address, redraw)}>
+        @error=${coverErrorHandler(address, redraw)}>
     </span>
   `
 }

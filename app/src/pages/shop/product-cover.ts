@@ -3,28 +3,27 @@ import type { ShopProduct } from '../../../../shared/shop.ts'
 import { i18n } from '../../services/i18n.ts'
 import { coverAddresses } from './product-media.ts'
 
-/** Addresses without a picture. Each is tried once. */
-const lost = new Set<string>()
+/** Addresses of covers that couldn't be loaded. */
+const failedAddresses = new Set<string>()
 
-/** Where the product's picture is; empty when there is none. */
+/** Returns the first address of the product's cover that hasn't failed, or an empty text. */
 export function coverOf(product: ShopProduct): string {
-  return coverAddresses(product).find(address => !lost.has(address)) ?? ''
+  return coverAddresses(product).find(address => !failedAddresses.has(address)) ?? ''
 }
 
-/** For a picture that does not come. */
-export function loseCover(address: string, redraw: () => void): () => void {
+/** Returns the error handler for a cover. It redraws the product, which then shows the next address. */
+export function coverErrorHandler(address: string, redraw: () => void): () => void {
   return () => {
-    lost.add(address)
+    failedAddresses.add(address)
     redraw()
   }
 }
 
-/** A picture that was not to be had may be there by now. */
-export function forgetLostCovers(): void {
-  lost.clear()
+/** Allows failed addresses to be tried again. */
+export function retryFailedCovers(): void {
+  failedAddresses.clear()
 }
 
-/** In place of a picture. */
 export function coverPlaceholder(className = ''): TemplateResult {
   return html`<span class="model-icon-wrap model-icon-placeholder ${className}">${i18n.t('shop.noPicture')}</span>`
 }

@@ -1,7 +1,7 @@
 import type { ProductVideo, ShopProduct } from '../../../../shared/shop.ts'
 import { addresses, isSet } from '../../config/addresses.ts'
 
-/** What the details of a product play: a site's own player, or the video itself. */
+/** Video in the product details: a video site's player, or a video file. */
 export type ShowcaseMedia = { readonly type: 'embed' | 'video'; readonly url: string } | null
 
 export function resolveProductShowcaseMedia(product: ShopProduct): ShowcaseMedia {
@@ -11,10 +11,10 @@ export function resolveProductShowcaseMedia(product: ShopProduct): ShowcaseMedia
   return url ? { type: 'video', url } : null
 }
 
-/** Where the product names no video that can be reached, the shop keeps it under the product's number. */
+/** Returns the address of the product's video: the one in its record, or else the shop's default address. */
 export function resolveProductVideoUrl(product: ShopProduct): string {
   const video = videoMembers.map(member => product[member]).find(Boolean) ?? ''
-  const address = cleaned(video)
+  const address = cleanAddress(video)
   const inShop = /^(?:webdata|uploads|static|media)\//i.test(address) ? `/${address}` : address
   return normalizeExternalUrl(inShop) || shopFile(product, 'video.mp4')
 }
@@ -29,7 +29,7 @@ const videoMembers = [
   'videoPath',
 ] as const satisfies readonly (keyof ProductVideo)[]
 
-/** Address of an outside player; empty when there is none that a page may show. */
+/** Returns the address of a video site's player. Empty when the product has none, or one that isn't HTTP. */
 export function resolveProductVideoEmbedUrl(product: ProductVideo): string {
   const address = URL.parse(normalizeExternalUrl(playerOf(product)))
   return address && ['http:', 'https:'].includes(address.protocol) ? address.href : ''
@@ -47,15 +47,15 @@ function playerOf(product: ProductVideo): string {
   return id && isSet(addresses.videoPlayer) ? `${addresses.videoPlayer}?bvid=${encodeURIComponent(id.trim())}&p=1` : ''
 }
 
-/** Whole addresses, and those that begin at the shop. Anything else gives an empty text. */
+/** Returns full addresses, and completes absolute paths with the shop's address. Empty for other texts. */
 export function normalizeExternalUrl(text: string): string {
-  const address = cleaned(text)
+  const address = cleanAddress(text)
   if (/^https?:\/\//i.test(address)) return address
   if (address.startsWith('//')) return `https:${address}`
   return address.startsWith('/') ? addresses.shopWebOrigin + address : ''
 }
 
-/** Where the product's picture may be, the best place first. */
+/** Returns the addresses at which the product's cover may be found, the best one first. */
 export function coverAddresses(product: ShopProduct): readonly string[] {
   const small = shopFile(product, 'cover_small.jpg', addresses.shopWebOrigin)
   return [product.cover_url || product.cover_small_url || shopFile(product, 'cover.png'), small].filter(Boolean)
@@ -66,7 +66,7 @@ function shopFile({ product_id }: ShopProduct, name: string, origin = addresses.
   return id && `${origin}/webdata/products/${encodeURIComponent(id)}/${name}`
 }
 
-/** Addresses come out of Windows paths and of markup. */
-function cleaned(text: string): string {
+/** Cleans up addresses from the shop, which may contain backslashes and `&amp;`. */
+function cleanAddress(text: string): string {
   return text.trim().replace(/&amp;/gi, '&').replaceAll('\\', '/')
 }

@@ -12,22 +12,22 @@ import { resolveProductShowcaseMedia } from './product-media.ts'
 import { shopDialog } from './shop-dialog.ts'
 import { getPriceDisplay } from './shop-pricing.ts'
 
-interface ProductActs {
+interface ProductActions {
   buy(product: ShopProduct): void
   downloadAgain(product: ShopProduct, record: PurchaseRecord): void
 }
 
-/** The details of a product: at once what the list knows, then all of it. */
+/** Shows a product's details: first those from the product list, then the full record from the shop. */
 export class ProductWindow {
-  readonly #acts: ProductActs
+  readonly #actions: ProductActions
   readonly #modal: Modal<void>
   #product: ShopProduct
   #isLoading = true
   #videoHint = 'shop.videoOnDemand'
 
-  constructor(product: ShopProduct, acts: ProductActs) {
+  constructor(product: ShopProduct, actions: ProductActions) {
     this.#product = product
-    this.#acts = acts
+    this.#actions = actions
     this.#modal = new Modal({
       className: 'shop-modal-overlay',
       id: 'modal-product-detail',
@@ -100,7 +100,7 @@ export class ProductWindow {
     `
   }
 
-  /** Nothing but its length is fetched until the user plays it. */
+  /** Shows the product's video. Only its metadata is loaded until the user plays it. */
   #video(address: string): TemplateResult {
     const hint = (key: string) => () => {
       this.#videoHint = key
@@ -119,12 +119,12 @@ export class ProductWindow {
     if (this.#isLoading) return primaryButton({ text: i18n.t('shop.loadingDetails'), isDisabled: true })
     if (record) {
       const text = html`${icon('download', '📥')}${i18n.t('shop.downloadAgain')}`
-      return primaryButton({ text, onClick: () => this.#leave(() => this.#acts.downloadAgain(product, record)) })
+      return primaryButton({ text, onClick: () => this.#leave(() => this.#actions.downloadAgain(product, record)) })
     }
     if (product.is_custom) {
       return primaryButton({ text: i18n.t('shop.askToBuy'), title: i18n.t('shop.askToBuyHint'), isDisabled: true })
     }
-    return primaryButton({ text: i18n.t('shop.buy'), onClick: () => this.#leave(() => this.#acts.buy(product)) })
+    return primaryButton({ text: i18n.t('shop.buy'), onClick: () => this.#leave(() => this.#actions.buy(product)) })
   }
 
   #leave(next: () => void): void {

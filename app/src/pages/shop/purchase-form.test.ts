@@ -3,7 +3,7 @@ import type { ShopProduct } from '../../../../shared/shop.ts'
 import { useTexts } from '../../i18n/use-texts.ts'
 import { configService } from '../../services/config-service.ts'
 import { accountPage } from '../account/account-page.ts'
-import { type PurchaseDraft, PurchaseForm } from './purchase-form.ts'
+import { type PurchaseDraft, PurchaseForm, type PurchaseFormOwner } from './purchase-form.ts'
 
 const { bridge } = await vi.hoisted(() => import('../../services/fake-bridge.ts'))
 vi.mock('../../utils/toast.ts')
@@ -17,11 +17,10 @@ const answers = { shopSendEmailCode: sent, shopVerifyEmailCode: { success: true 
 
 let form: PurchaseForm
 let isOpen: boolean
-let isBought: boolean
+let bought: Awaited<ReturnType<PurchaseFormOwner['isBought']>>
 let hasFolder: boolean
 
 beforeEach(() => {
-  vi.spyOn(console, 'warn').mockImplementation(() => {})
   bridge.reset(answers)
   accountPage.profile = null
   configService.setUserInfo({ streamer_name: '', streamer_id: '', party_name: '', mail: '' })
@@ -30,7 +29,7 @@ beforeEach(() => {
 
 function openForm(product: Partial<ShopProduct> = {}): void {
   isOpen = true
-  isBought = false
+  bought = { success: true, isBought: false }
   hasFolder = true
   form = new PurchaseForm(
     { product_id: 7, ...product },
@@ -40,7 +39,7 @@ function openForm(product: Partial<ShopProduct> = {}): void {
       focus: field => bridge.journal.push(`focus ${field}`),
       refuse: (field, message) => bridge.journal.push(`focus ${field}`, `warning ${message}`),
       hasFolder: async () => hasFolder,
-      isBought: async () => isBought,
+      isBought: async () => bought,
       close: () => bridge.journal.push('close'),
       pay: (payment, withLetter) => bridge.journal.push(`pay ${payment.session_token} ${withLetter}`),
     },
@@ -95,12 +94,23 @@ test('an expired code and a refused order lead back to the same button', async (
 
 test('what an earlier order has paid for meanwhile is not ordered again', async () => {
   await confirm({ email: mail })
-  isBought = true
+  bought = { success: true, isBought: true }
   expect(await confirm({ emailCode: '482913' })).toEqual([
     'shopVerifyEmailCode',
     'close',
     expect.stringMatching(/^warning 该商品已购买/),
   ])
+})
+
+test('nothing is ordered while the shop can’t say whether the model was bought', async () => {
+  await confirm({ email: mail })
+  bought = { success: false, error: '服务器暂时出错' }
+  expect(await confirm({ emailCode: '482913' })).toEqual([
+    'shopVerifyEmailCode',
+    expect.stringMatching(/^error 没有创建订单：.*服务器暂时出错$/),
+  ])
+  bought = { success: true, isBought: false }
+  expect(await confirm()).toEqual(['shopInitPayment', 'pay S false'])
 })
 
 test('a code proves only the address it went to', async () => {

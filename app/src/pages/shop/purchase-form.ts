@@ -1,4 +1,5 @@
 import { SingleFlight, SingleFlightByKey } from '../../../../shared/async/single-flight.ts'
+import type { Answer } from '../../../../shared/results.ts'
 import type { PaymentInfo, PaymentMethod, ShopOrder, ShopProduct } from '../../../../shared/shop.ts'
 import { apiService } from '../../services/api-service.ts'
 import { configService } from '../../services/config-service.ts'
@@ -22,23 +23,23 @@ export interface PurchaseDraft {
   readonly emailCode: string
 }
 
-/** Ids of the fields that a message can lead to. */
+/** Ids of the fields that can show an error message or get the focus. */
 export type PurchaseField = 'input-streamer-name' | 'input-streamer-id' | 'input-email' | 'input-email-code'
 
 export interface PurchaseFormOwner {
-  /** False once the form is closed. */
+  /** False once the buyer has closed the form. */
   isOpen(): boolean
   redraw(): void
   focus(field: PurchaseField): void
-  /** Says beside the field what is wrong with it, until the buyer changes it. */
+  /** Shows an error message beside the field until the buyer changes it. */
   refuse(field: PurchaseField, message: string): void
-  /** Asks for the folder that the model is to go to, if need be. False when there is none. */
+  /** Asks the user for the VTube Studio folder if necessary. False when there is none. */
   hasFolder(): Promise<boolean>
-  /** Also asks the shop: an earlier order may have been paid just now. */
-  isBought(): Promise<boolean>
-  /** Nothing is left to be bought. */
+  /** Asks the shop whether an earlier order was paid just now. Fails when the shop can't be asked. */
+  isBought(): Promise<Answer<{ readonly isBought: boolean }>>
+  /** Closes the form when the product turns out to be bought already. */
   close(): void
-  /** The shop has taken the order. */
+  /** Shows the payment for an order that the shop has accepted. */
   pay(payment: PaymentInfo, withLetter: boolean): void
 }
 
@@ -47,24 +48,25 @@ export interface EmailStatus {
   readonly kind: '' | 'pending' | 'ok' | 'error'
 }
 
-/** The way from a product to its order: platform, letter, proved address, payment. */
+/** State and steps of the order form: letter details, verified email address, order. */
 export class PurchaseForm {
-  draft = knownDraft()
+  draft = initialDraft()
   purchaseEmailVerified = false
   isSendingCode = false
   isVerifyingCode = false
-  /** What the one dark button is doing, or empty. */
+  /** Text of the main button while a step is running, otherwise empty. The fields are locked meanwhile. */
   busy = ''
+  #afterStep: (() => void) | undefined
   readonly product: ShopProduct
   readonly streamerIdVerifier: ShopStreamerIdVerifier
   readonly #owner: PurchaseFormOwner
-  /** For the address in the field; null until one is on its way. */
+  /** Code that was sent to the address in the email field; null before it is sent. */
   #sentCode: { readonly id: string } | null = null
   #hasAskedForCode = false
-  /** The shop wants one even for the address of the account. */
+  /** True once the shop has asked for a code although the address belongs to the user's account. */
   #mustHaveCode = false
   #emailStatus: EmailStatus = { text: i18n.t('shop.proveEmailFirst'), kind: '' }
-  /** By address. */
+  /** Requests for codes, one at a time for each email address. */
   readonly #sending = new SingleFlightByKey<boolean>()
   readonly #verifying = new SingleFlight<boolean>()
   readonly #confirming = new SingleFlight<void>()
@@ -79,7 +81,7 @@ export class PurchaseForm {
     })
   }
 
-  /** The address is that of the account, which has proved it. */
+  /** True when the email address belongs to the signed-in account, and so needs no code. */
   get isOfAccount(): boolean {
     return !this.#mustHaveCode && this.#email !== '' && this.#email === accountMail()
   }
@@ -96,7 +98,7 @@ export class PurchaseForm {
     return requiresAuthorizationInfo(this.product, this.draft.platform)
   }
 
-  /** A code proves only the address that it went to. */
+  /** Changes a field. A new email address needs a new code. */
   edit<Member extends keyof PurchaseDraft>(member: Member, value: PurchaseDraft[Member]): void {
     this.draft = { ...this.draft, [member]: value }
     if (member === 'platform') this.streamerIdVerifier.reset()
@@ -107,17 +109,17 @@ export class PurchaseForm {
     if (this.#hasAskedForCode) this.#setStatus(i18n.t('shop.emailChanged'))
   }
 
-  /** True when a code is on its way. */
+  /** Sends a code to the email address. True when it was sent. */
   sendPurchaseEmailCode(): Promise<boolean> {
     return this.#sending.run(this.#email, () => this.#sendCode())
   }
 
-  /** True when the address is the buyer's. A code works once, so it is never sent in twice. */
+  /** Verifies the email address with the entered code. Calls share one request, since a code works only once. */
   async verifyPurchaseEmailCode(): Promise<boolean> {
     return this.isOfAccount || this.purchaseEmailVerified || this.#verifying.run(() => this.#verifyCode())
   }
 
-  /** Goes on from wherever the form stands: the same button leads through all steps. */
+  /** Runs the next open step of the order. The main button calls this for every step. */
   confirmPurchase(): Promise<void> {
     return this.#confirming.run(async () => {
       await this.#confirm(this.draft)
@@ -142,11 +144,11 @@ export class PurchaseForm {
   async #isLetterReady({ platform, streamerName, streamerId }: PurchaseDraft): Promise<boolean> {
     const isDouyin = platform === '抖音'
     const missing = isDouyin ? i18n.t('shop.nameAndIdMissing') : i18n.t('shop.nameMissing')
-    if (!streamerName.trim()) return this.#miss('input-streamer-name', missing)
-    if (isDouyin && !streamerId.trim()) return this.#miss('input-streamer-id', missing)
+    if (!streamerName.trim()) return this.#refuse('input-streamer-name', missing)
+    if (isDouyin && !streamerId.trim()) return this.#refuse('input-streamer-id', missing)
     const verdict = await this.#whileBusy(i18n.t('shop.checkingId'), () => this.streamerIdVerifier.ensureVerified())
     if (!this.#owner.isOpen() || verdict.allowed) return this.#owner.isOpen()
-    return this.#miss('input-streamer-id', i18n.t('shop.idRefused', { reason: verdict.message }))
+    return this.#refuse('input-streamer-id', i18n.t('shop.idRefused', { reason: verdict.message }))
   }
 
   async #sendCode(): Promise<boolean> {
@@ -168,7 +170,7 @@ export class PurchaseForm {
     this.purchaseEmailVerified = false
     this.draft = { ...this.draft, emailCode: '' }
     this.#setStatus(i18n.t('shop.codeSent'), 'pending')
-    this.#owner.focus('input-email-code')
+    this.#whenStepEnds(() => this.#owner.focus('input-email-code'))
     return true
   }
 
@@ -176,7 +178,7 @@ export class PurchaseForm {
     const sent = this.#sentCode
     const code = this.draft.emailCode.trim()
     if (!sent) return refuse(i18n.t('shop.noCodeSent'))
-    if (!code) return this.#miss('input-email-code', i18n.t('shop.codeMissing'))
+    if (!code) return this.#refuse('input-email-code', i18n.t('shop.codeMissing'))
     this.isVerifyingCode = true
     this.#owner.redraw()
     const answer = await apiService.shopVerifyEmailCode(sent.id, code)
@@ -188,16 +190,17 @@ export class PurchaseForm {
     else {
       this.#setStatus(reasonOf(answer) || i18n.t('shop.codeRefusedTryAgain'), 'error')
       showWarning(reasonOf(answer) ? failureText(i18n.t('shop.codeNotChecked'), answer) : i18n.t('shop.codeRefused'))
-      this.#owner.focus('input-email-code')
+      this.#whenStepEnds(() => this.#owner.focus('input-email-code'))
     }
     return answer.success
   }
 
   async #order(draft: PurchaseDraft, withLetter: boolean): Promise<void> {
     if (!(await this.#owner.hasFolder())) return
-    const isBought = await this.#owner.isBought()
+    const answer = await this.#owner.isBought()
     if (!this.#owner.isOpen()) return
-    if (isBought) {
+    if (!answer.success) return showError(i18n.t('shop.purchasesUnknown', { reason: reasonOf(answer) }))
+    if (answer.isBought) {
       this.#owner.close()
       return void showWarning(i18n.t('shop.alreadyBought'))
     }
@@ -212,14 +215,14 @@ export class PurchaseForm {
       partyName: letter(draft.partyName),
     }
     rememberBuyer(order)
-    const answer = await apiService.shopInitPayment(order)
+    const made = await apiService.shopInitPayment(order)
     if (!this.#owner.isOpen()) return
-    if (answer.success) return this.#owner.pay(answer.payment_info, withLetter)
-    if (answer.code === 'MAIL_NOT_PROVED') return this.#startOverWithCode()
-    showError(failureText(i18n.t('shop.orderFailed'), answer))
+    if (made.success) return this.#owner.pay({ ...made.payment_info, platform: draft.platform }, withLetter)
+    if (made.code === 'MAIL_NOT_PROVED') return this.#startOverWithCode()
+    showError(failureText(i18n.t('shop.orderFailed'), made))
   }
 
-  /** The account has been signed out elsewhere, or the code was sent in too long ago. */
+  /** Requests a code although the address was verified: the shop doesn't accept the verification any more. */
   async #startOverWithCode(): Promise<void> {
     this.#mustHaveCode = true
     this.purchaseEmailVerified = false
@@ -232,7 +235,15 @@ export class PurchaseForm {
     const result = await work()
     this.busy = ''
     this.#owner.redraw()
+    this.#afterStep?.()
+    this.#afterStep = undefined
     return result
+  }
+
+  /** Runs `act` when the current step has ended, since locked fields can't get the focus. */
+  #whenStepEnds(act: () => void): void {
+    if (this.busy) this.#afterStep = act
+    else act()
   }
 
   get #email(): string {
@@ -240,12 +251,12 @@ export class PurchaseForm {
   }
 
   #isEmailGiven(missing: string): boolean {
-    if (!this.#email) return this.#miss('input-email', missing)
-    return isValidEmail(this.#email) || this.#miss('input-email', i18n.t('shop.wrongEmail'))
+    if (!this.#email) return this.#refuse('input-email', missing)
+    return isValidEmail(this.#email) || this.#refuse('input-email', i18n.t('shop.wrongEmail'))
   }
 
-  #miss(field: PurchaseField, message: string): false {
-    this.#owner.refuse(field, message)
+  #refuse(field: PurchaseField, message: string): false {
+    this.#whenStepEnds(() => this.#owner.refuse(field, message))
     return false
   }
 
@@ -256,12 +267,12 @@ export class PurchaseForm {
 }
 
 function rememberBuyer({ streamerName, streamerId, partyName, userEmail }: ShopOrder): void {
-  const told = { streamer_name: streamerName, streamer_id: streamerId, party_name: partyName, mail: userEmail }
-  configService.setUserInfo(Object.fromEntries(Object.entries(told).filter(([, text]) => text !== '')))
+  const entered = { streamer_name: streamerName, streamer_id: streamerId, party_name: partyName, mail: userEmail }
+  configService.setUserInfo(Object.fromEntries(Object.entries(entered).filter(([, text]) => text !== '')))
 }
 
-/** Nobody types again what they have told before. */
-function knownDraft(): PurchaseDraft {
+/** Fills in what the buyer has entered in earlier orders. */
+function initialDraft(): PurchaseDraft {
   const { streamer_name = '', streamer_id = '', party_name = '', mail = '' } = configService.getUserInfo()
   return {
     platform: 'other',
@@ -274,7 +285,7 @@ function knownDraft(): PurchaseDraft {
   }
 }
 
-/** Less strict than for an account: the code proves the address. */
+/** Checks the format of an email address, less strictly than for an account: the code verifies the address anyway. */
 export function isValidEmail(email: string): boolean {
   return /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(email)
 }

@@ -46,7 +46,7 @@ export class PurchaseWindow {
   }
 
   #view(): TemplateResult {
-    const acts = {
+    const actions = {
       redraw: () => this.#modal.redraw(),
       close: () => this.close(),
       showGuide: () => getDouyinUidTutorial().open(),
@@ -59,9 +59,9 @@ export class PurchaseWindow {
       title: i18n.t('shop.buyProduct', { name: this.#form.product.product_name ?? '' }),
       isWide: true,
       layout: 'order',
-      content: orderForm(this.#form, acts),
-      footer: orderFooter(this.#form, acts),
-      close: acts.close,
+      content: orderForm(this.#form, actions),
+      footer: orderFooter(this.#form, actions),
+      close: actions.close,
     })
   }
 

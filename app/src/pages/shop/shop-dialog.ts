@@ -4,14 +4,14 @@ import { i18n } from '../../services/i18n.ts'
 export interface ShopDialog {
   readonly title: string
   readonly isWide?: boolean
-  /** Class of the middle, which scrolls. */
+  /** CSS class of the scrollable content. */
   readonly layout: 'product-detail' | 'order' | 'payment'
   readonly content: TemplateResult
   readonly footer: TemplateResult
   close(): void
 }
 
-/** The one face of all windows of the shop. */
+/** Layout of all dialogs of the shop. */
 export function shopDialog({ title, isWide = false, layout, content, footer, close }: ShopDialog): TemplateResult {
   return html`
     <div class="dialog shop-dialog ${isWide ? 'is-wide' : ''}" tabindex="-1">

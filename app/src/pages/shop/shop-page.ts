@@ -1,12 +1,13 @@
 import { html, type TemplateResult } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { Generation } from '../../../../shared/async/generation.ts'
+import type { Answer } from '../../../../shared/results.ts'
 import type { PaymentInfo, ShopProduct } from '../../../../shared/shop.ts'
-import { cardsToCome } from '../../components/cards-to-come.ts'
 import { emptyState } from '../../components/empty-state.ts'
 import { icon } from '../../components/icon.ts'
-import { LongList } from '../../components/long-list.ts'
+import { InfiniteList } from '../../components/infinite-list.ts'
 import { showView } from '../../components/show-view.ts'
+import { skeletonCards } from '../../components/skeleton-cards.ts'
 import { pageContainer } from '../../js/page-containers.ts'
 import { apiService } from '../../services/api-service.ts'
 import { configService } from '../../services/config-service.ts'
@@ -14,9 +15,9 @@ import { i18n } from '../../services/i18n.ts'
 import { closeToasts, showWarning } from '../../utils/toast.ts'
 import { Delivery } from './delivery.ts'
 import { failureText } from './failure-text.ts'
-import { hasModelFolder } from './model-folder.ts'
+import { ensureModelFolder } from './model-folder.ts'
 import { renderProductCard } from './product-card.ts'
-import { forgetLostCovers } from './product-cover.ts'
+import { retryFailedCovers } from './product-cover.ts'
 import { ProductWindow } from './product-window.ts'
 import { syncRemotePurchases } from './purchase-records.ts'
 import { PurchaseWindow } from './purchase-window.ts'
@@ -24,7 +25,7 @@ import './shop.css'
 
 /** The Chinese edition's model shop. */
 export class ShopPage {
-  /** As the last load that went well has brought them. */
+  /** Products from the last successful load. */
   products: readonly ShopProduct[] = []
   readonly #delivery = new Delivery(this)
   #redraw = () => {}
@@ -32,13 +33,13 @@ export class ShopPage {
   readonly #loads = new Generation()
   #isLoading = false
   #failure = ''
-  readonly #shown = new LongList(() => this.renderProducts())
+  readonly #shown = new InfiniteList(() => this.renderProducts())
 
   get isDownloading(): boolean {
     return this.#delivery.isDownloading
   }
 
-  /** The shell calls it on each switch to the page. */
+  /** Called by the shell each time the user opens the page. */
   async init(): Promise<void> {
     if (!this.#isDrawn) this.#draw()
     await this.loadProducts()
@@ -53,21 +54,33 @@ export class ShopPage {
     if (!load.current) return
     this.#isLoading = false
     this.#failure = answer.success ? '' : failureText(i18n.t('shop.loadFailed'), answer)
-    // A list that could not be renewed is still of use
+    // Keep the previous list and only show a warning
     if (this.#failure && this.products.length > 0) showWarning(this.#failure)
     if (answer.success) {
       this.products = answer.products
-      forgetLostCovers()
+      retryFailedCovers()
       void this.syncRemotePurchases()
     }
     this.renderProducts()
   }
 
-  /** What was bought elsewhere, or with another launcher, can be downloaded here too. */
+  /** Loads the purchases that were made on other computers. True when there are new ones. */
   async syncRemotePurchases(): Promise<boolean> {
-    const hasNew = await syncRemotePurchases()
-    if (hasNew) this.renderProducts()
-    return hasNew
+    const answer = await this.#findPurchases()
+    return answer.success && answer.hasNew
+  }
+
+  async #findPurchases() {
+    const answer = await syncRemotePurchases()
+    if (answer.success && answer.hasNew) this.renderProducts()
+    return answer
+  }
+
+  /** Asks the shop whether the product was bought. Fails when it can't be asked: the user might pay twice. */
+  async #isBought({ product_id }: ShopProduct): Promise<Answer<{ readonly isBought: boolean }>> {
+    const answer = await this.#findPurchases()
+    const isBought = configService.isProductPurchased(product_id)
+    return isBought || answer.success ? { success: true, isBought } : answer
   }
 
   renderProducts(): void {
@@ -90,11 +103,8 @@ export class ShopPage {
 
   showPurchaseModal(product: ShopProduct): void {
     new PurchaseWindow(product, {
-      hasFolder: hasModelFolder,
-      isBought: async () => {
-        await this.syncRemotePurchases()
-        return configService.isProductPurchased(product.product_id)
-      },
+      hasFolder: ensureModelFolder,
+      isBought: () => this.#isBought(product),
       pay: (payment, withLetter) => this.showPaymentModal(payment, product, withLetter),
     }).open()
   }
@@ -107,7 +117,7 @@ export class ShopPage {
     product: ShopProduct,
     record = configService.getPurchasedProduct(product.product_id),
   ): Promise<void> {
-    if (record && (await hasModelFolder())) await this.#delivery.redownloadProduct(product, record)
+    if (record && (await ensureModelFolder())) await this.#delivery.redownloadProduct(product, record)
   }
 
   #draw(): void {
@@ -137,8 +147,8 @@ export class ShopPage {
         ${icon('shopping-bag', '🛒')}${i18n.t('shop.empty')}
       </div>
       <div id="shop-product-grid" ?hidden=${isEmpty && !isLoading && !this.#failure}
-        @click=${(event: Event) => this.#followClick(event)}>
-        ${isEmpty ? this.#inPlaceOfCards(refresh) : this.#cards()}
+        @click=${(event: Event) => this.#handleClick(event)}>
+        ${isEmpty ? this.#placeholder(refresh) : this.#cards()}
       </div>
     `
   }
@@ -149,17 +159,17 @@ export class ShopPage {
     return this.#shown.view(this.products, products => repeat(products, ({ product_id }) => product_id, card))
   }
 
-  /** Until there are some. */
-  #inPlaceOfCards(retry: () => void) {
-    if (this.#isLoading || !this.#failure) return cardsToCome({ withPrices: true })
+  /** Shows skeleton cards while the products are loading, or why loading failed. */
+  #placeholder(retry: () => void) {
+    if (this.#isLoading || !this.#failure) return skeletonCards({ withPrices: true })
     const action = html`
       <button class="btn" type="button" @click=${retry}>${icon('refresh-cw', '🔄')}${i18n.t('shop.retry')}</button>
     `
     return emptyState({ message: this.#failure, isError: true, action })
   }
 
-  /** A click anywhere on a card opens the details; only the way to a bought model acts at once. */
-  #followClick({ target }: Event): void {
+  /** Opens the product whose card was clicked. The download button of a bought model starts the download instead. */
+  #handleClick({ target }: Event): void {
     const element = target as Element
     const id = element.closest<HTMLElement>('[data-product-id]')?.dataset.productId
     const product = id === undefined ? undefined : this.findProductById(id)

@@ -4,12 +4,12 @@ export type PriceMode = 'legacy_multiplier' | 'custom' | 'unified'
 
 export interface Pricing {
   readonly mode: PriceMode
-  /** For a platform without an authorisation letter. */
+  /** Price for platforms that need no authorisation letter. */
   readonly basePrice: number
-  /** For a platform with one. */
+  /** Price for platforms that need an authorisation letter. */
   readonly authorizationPrice: number
   readonly extraPrice: number
-  /** Every order comes with a letter, whatever the platform. */
+  /** True when every order includes a letter, whatever the platform. */
   readonly includesAuthorization: boolean
 }
 
@@ -26,16 +26,16 @@ export function isAuthorizationPlatform(platform: string | undefined): boolean {
   return platformsWithLetter.includes((platform ?? '').trim().toLowerCase())
 }
 
-/** What an order will cost on each platform. The shop itself sets the sum; this tells the buyer beforehand. */
+/** Calculates an order's price on each platform, for display only: the shop itself decides the price. */
 export function pricingOf(product: ProductPrices = {}): Pricing {
   const mode = priceModeOf(product.authorization_price_mode)
-  const basePrice = moneyIn(product.product_price ?? product.price) ?? 0
+  const basePrice = readPrice(product.product_price ?? product.price) ?? 0
   if (mode === 'unified') {
     const includesAuthorization = product.authorization_included_by_default !== false
     return { mode, basePrice, authorizationPrice: basePrice, extraPrice: 0, includesAuthorization }
   }
-  // A price that is missing or damaged never makes the letter free
-  const ownPrice = moneyIn(product.authorization_platform_price) || moneyIn(product.authorization_price)
+  // Without a valid price of its own, a letter costs as much as in the legacy mode, so that it is never free by mistake
+  const ownPrice = readPrice(product.authorization_platform_price) || readPrice(product.authorization_price)
   const authorizationPrice = (mode === 'custom' && ownPrice) || 2 * basePrice
   return {
     mode,
@@ -46,12 +46,17 @@ export function pricingOf(product: ProductPrices = {}): Pricing {
   }
 }
 
+export function priceOn(product: ProductPrices, platform: string): number {
+  const { basePrice, authorizationPrice } = pricingOf(product)
+  return isAuthorizationPlatform(platform) ? authorizationPrice : basePrice
+}
+
 export function requiresAuthorizationInfo(product: ProductPrices, platform: string): boolean {
   return isAuthorizationPlatform(platform) || pricingOf(product).includesAuthorization
 }
 
-/** Null for what is no amount of money. */
-function moneyIn(value: unknown): number | null {
+/** Reads a price from the shop. Null when it isn't a number or is negative. */
+function readPrice(value: unknown): number | null {
   const amount = Number(value)
   return Number.isFinite(amount) && amount >= 0 ? amount : null
 }
@@ -61,7 +66,6 @@ export function yuan(amount: unknown): string {
   return `¥${(Number.isFinite(number) ? number : 0).toFixed(2)}`
 }
 
-/** As the list and the details show it. */
 export function getPriceDisplay({ price_display, product_price }: ProductPrices & { price_display?: string }): string {
   return price_display || yuan(product_price)
 }

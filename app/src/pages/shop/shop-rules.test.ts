@@ -111,7 +111,7 @@ test.each<[object, boolean, object]>([
 
 const MB = 1024 * 1024
 
-/** What a download says that has gone on at this speed for two seconds. */
+/** Returns the speed and remaining time shown after two seconds at this speed, with `left` bytes to go. */
 function sayingAt(bytesPerSecond: number, left: number): string {
   const meter = new DownloadMeter()
   const total = 2 * bytesPerSecond + left

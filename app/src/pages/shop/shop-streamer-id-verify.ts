@@ -4,9 +4,9 @@ import { apiService } from '../../services/api-service.ts'
 import { i18n } from '../../services/i18n.ts'
 
 export const ShopStreamerIdVerifyContract = Object.freeze({
-  /** The only platform whose IDs are looked up. */
+  /** The only platform whose streamer IDs can be checked. */
   DOUYIN_PLATFORM: '抖音',
-  /** Milliseconds between leaving the field and the check. */
+  /** Milliseconds after the user has left the field until the ID is checked. */
   VERIFY_DEBOUNCE_MS: 800,
   UNKNOWN_BLOCK_MESSAGE: '抖音ID 校验未通过，请确认后重试',
   PENDING_HINT: '正在验证主播ID（抖音号）…',
@@ -21,11 +21,11 @@ export interface StreamerIdHint {
   readonly kind: 'pending' | 'ok' | 'error' | 'soft' | ''
 }
 
-/** The form with the ID. Both may change while a check runs. */
+/** The form that contains the ID. Platform and ID may change while a check is running. */
 export interface StreamerIdForm {
   getPlatform(): string
   getValue(): string
-  /** There is another hint. */
+  /** Called when `hint` has changed. */
   redraw(): void
 }
 
@@ -36,7 +36,7 @@ interface Check {
   readonly answer: Promise<StreamerCheck>
 }
 
-/** Looks up a streamer's ID. It advises: only an ID that surely is nobody's stops an order. */
+/** Checks whether a Douyin streamer ID exists. An order is stopped only when the ID certainly doesn't exist. */
 export class ShopStreamerIdVerifier {
   hint: StreamerIdHint = noHint
   #settled: { readonly value: string; readonly answer: StreamerCheck } | undefined
@@ -49,18 +49,18 @@ export class ShopStreamerIdVerifier {
     this.#form = form
   }
 
-  /** The user has left the field. */
+  /** Checks the ID after a short pause. Called when the user leaves the field. */
   scheduleCheck(): void {
     this.cancelCheck()
     this.#timer = setTimeout(() => this.check(), VERIFY_DEBOUNCE_MS)
   }
 
-  /** The user is back in the field. */
+  /** Cancels the scheduled check. Called when the user returns to the field. */
   cancelCheck(): void {
     clearTimeout(this.#timer)
   }
 
-  /** What is known about one platform's ID says nothing about another's. */
+  /** Discards all results. Called when the platform changes, since each platform has its own IDs. */
   reset(): void {
     this.cancelCheck()
     this.#checks.cancel()
@@ -76,7 +76,7 @@ export class ShopStreamerIdVerifier {
     else if (value !== this.#settled?.value) await this.#verify(value)
   }
 
-  /** The last word before the order. */
+  /** Decides whether an order may be made with this ID. Checks the ID if necessary. */
   async ensureVerified(): Promise<StreamerIdVerdict> {
     this.cancelCheck()
     const [platform, value] = [this.#form.getPlatform(), this.#form.getValue().trim()]

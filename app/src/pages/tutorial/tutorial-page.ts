@@ -1,5 +1,5 @@
 import { html, type TemplateResult } from 'lit-html'
-import { browserAddress, browserButton, missingAddress, stepButtons } from '../../components/browser/browser.ts'
+import { browserAddress, browserButton, historyButtons, missingAddress } from '../../components/browser/browser.ts'
 import { icon } from '../../components/icon.ts'
 import { showView } from '../../components/show-view.ts'
 import { addresses, isSet } from '../../config/addresses.ts'
@@ -8,7 +8,7 @@ import { pageContainer } from '../../js/page-containers.ts'
 import { i18n } from '../../services/i18n.ts'
 import { openExternalUrl } from '../../utils/open-external-url.ts'
 
-/** Opens the guide in the user's own browser, which shows it faster and costs the launcher nothing. */
+/** Opens the guide in the user's browser, which is faster than a web view in the launcher. */
 export class TutorialPage {
   readonly cnHomeUrl = `${addresses.shopWebOrigin}/help`
   readonly globalHomeUrls: Readonly<Partial<Record<Language, string>>> = {
@@ -17,7 +17,7 @@ export class TutorialPage {
   }
   initialized = false
   openedExternalOnce = false
-  /** Nothing on this computer took the guide. */
+  /** True when no browser has opened the guide. */
   #isRefused = false
   #redraw = () => {}
 
@@ -26,7 +26,7 @@ export class TutorialPage {
     this.initialized = true
     this.#redraw = showView(pageContainer('tutorial'), () => this.#view(), 'window')
     void this.openExternalTutorial({ once: true })
-    // the guide in the language before is of no use any more
+    // Open the guide in the new language
     if (features.isGlobal()) window.addEventListener('languageChanged', () => this.goHome())
   }
 
@@ -35,7 +35,7 @@ export class TutorialPage {
     return this.globalHomeUrls[i18n.getLanguage()] ?? addresses.englishGuide
   }
 
-  /** `once`: only when nothing has opened it in this run. */
+  /** Opens the guide in the user's browser. With `once`, does nothing if the guide was opened before. */
   async openExternalTutorial({ once }: { readonly once: boolean }): Promise<void> {
     const address = this.getHomeUrl()
     if (!isSet(address) || (once && this.openedExternalOnce)) return
@@ -58,7 +58,7 @@ export class TutorialPage {
     return html`
       <div class="browser">
         <div class="browser-bar">
-          ${stepButtons(null)}
+          ${historyButtons(null)}
           ${browserButton({ icon: 'refresh-cw', emoji: '↻', title: i18n.t('browser.refresh'), onClick: refresh })}
           ${browserButton({ icon: 'house', emoji: '🏠', title: i18n.t('browser.home'), onClick: () => this.goHome() })}
           ${browserAddress('tutorial-url', this.getHomeUrl())}

@@ -1,29 +1,31 @@
 import { bridge } from '../../services/fake-bridge.ts'
-import type { TakeBack } from '../message-corner.ts'
+import type { CloseMessage } from '../message-corner.ts'
 import type { ToastType } from '../toast.ts'
 
 /**
- * For tests: what the user is told stands in the bridge's journal, between what was asked. `vi.mock('…/utils/toast.ts')`
- * puts it in place of the real messages.
+ * Replaces toasts in tests: each message is added to the journal of the fake bridge, between the requests. Use it with
+ * `vi.mock('…/utils/toast.ts')`.
  */
-const tell = (type: ToastType) => (text: string) => {
+const recordToast = (type: ToastType) => (text: string) => {
   bridge.journal.push(`${type} ${text}`)
   shown.add(text)
 }
 const shown = new Set<string>()
 
-export const showSuccess = tell('success')
-export const showNoChange = tell('info')
-export const showWarning = tell('warning')
-export const showError = tell('error')
-export const showToast = (text: string, type: ToastType = 'info') => tell(type)(text)
+export const showSuccess = recordToast('success')
+export const showNoChange = recordToast('info')
+export const showWarning = recordToast('warning')
+export const showError = recordToast('error')
+export const showToast = (text: string, type: ToastType = 'info') => recordToast(type)(text)
 
-export function openToast(text: string, type: ToastType): TakeBack {
-  tell(type)(text)
+export function openToast(text: string, type: ToastType): CloseMessage {
+  recordToast(type)(text)
   return () => closeToasts(text)
 }
 
-export function showTask(say: () => string): TakeBack {
+export const readingMs = () => 0
+
+export function showTask(say: () => string): CloseMessage {
   return openToast(say(), 'warning')
 }
 
@@ -35,8 +37,8 @@ export function closeToasts(which: string | ((text: string) => boolean)): void {
   }
 }
 
-/** From `quiet` to `loud`, something better tells what such messages would. */
-export function tellElsewhere(): TakeBack {
+/** Adds `quiet` to the journal, and `loud` when the messages are shown again. */
+export function suppressMessages(): () => void {
   bridge.journal.push('quiet')
   return () => bridge.journal.push('loud')
 }

@@ -3,36 +3,43 @@ import type { BackgroundEntry } from '../../../../bridge/control-panel.ts'
 import { icon } from '../../../components/icon.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { cardButton, favoriteButton } from '../cards/buttons.ts'
-import { type CardPlace, cornerButton, folderBadge, itemCard } from '../cards/card.ts'
+import { type CardSection, cornerButton, folderBadge, itemCard } from '../cards/card.ts'
 import type { CardView } from '../cards/card-rows.ts'
-import { videoPicture } from '../items/video-picture.ts'
+import { videoPreview } from '../items/video-preview.ts'
 import { shortcutButton } from '../shortcuts/shortcut-button.ts'
 import { cardKinds } from '../tab-definitions.ts'
 import { cpUserData } from '../user-data.ts'
 import type { SwitchCost } from './find-background.ts'
 
+interface BackgroundState {
+  readonly cost: SwitchCost
+  readonly isOnStage: boolean
+  /** Whether the user has clicked the background and it isn't on stage yet. */
+  readonly isLoading: boolean
+}
+
 export function backgroundCard(
   background: BackgroundEntry,
-  place: CardPlace,
-  { cost, isAwaited }: { readonly cost: SwitchCost; readonly isAwaited: boolean },
+  section: CardSection,
+  { cost, isOnStage, isLoading }: BackgroundState,
 ): CardView {
   const { nameNoExt: id, fileName } = background
   const card = { ...cardKinds.backgrounds, id }
   const name = cpUserData.getAlias('backgrounds', id) || id
   return itemCard(card, {
-    classes: { 'cp-bg-card': true, unbound: cost !== 'nothing', 'is-loading': isAwaited },
+    classes: { 'cp-bg-card': true, active: isOnStage, unbound: cost !== 'nothing', 'is-loading': isLoading },
     title: fileName,
     name,
-    face: () => ({
-      picture: html`
+    details: () => ({
+      image: html`
       <div class="cp-card-thumb">
-        ${pictureOf(background)}${cost === 'nothing' ? nothing : unboundSign()}
-        ${isAwaited ? html`<span class="spinner"></span>` : nothing}
+        ${imageOf(background)}${cost === 'nothing' ? nothing : setupIcon()}
+        ${isLoading ? html`<span class="spinner"></span>` : nothing}
       </div>
     `,
       lines: html`
       ${costTexts[cost] ? html`<div class="cp-card-file">${i18n.t(costTexts[cost])}</div>` : nothing}
-      ${folderBadge(place)}
+      ${folderBadge(section)}
     `,
       actions: html`
       ${favoriteButton(card)}
@@ -44,39 +51,43 @@ export function backgroundCard(
       })}
       ${shortcutButton({ tabId: 'backgrounds', type: 'background', id, name })}
     `,
-      corner: cornerButton(card, place, {
+      corner: cornerButton(card, section, {
         action: 'delete-background-asset',
         title: i18n.t('cp.backgrounds.deleteTitle'),
+        deletes: true,
       }),
     }),
   })
 }
 
-/** Viewers see the model vanish for a moment, or everything: that must be known before the click. */
+/**
+ * Text keys that warn before the click: the model disappears while it reloads, and everything disappears during a
+ * restart.
+ */
 const costTexts: Readonly<Record<SwitchCost, string>> = {
   nothing: '',
   reload: 'cp.costsReload',
   restart: 'cp.backgrounds.costsRestart',
 }
 
-function pictureOf({ isVideo, filePath, thumbnailBase64, thumbnailFileUrl }: BackgroundEntry): TemplateResult {
-  if (isVideo && filePath) return videoPicture(filePath)
+function imageOf({ isVideo, filePath, thumbnailBase64, thumbnailFileUrl }: BackgroundEntry): TemplateResult {
+  if (isVideo && filePath) return videoPreview(filePath)
   const address = thumbnailBase64 || thumbnailFileUrl
   return address ? html`<img src=${address} alt="" loading="lazy" decoding="async" />` : icon('image', '🖼️')
 }
 
-function unboundSign(): TemplateResult {
+function setupIcon(): TemplateResult {
   const title = i18n.t('cp.bgUnbound')
   return html`<span class="cp-bg-unbound" role="img" title=${title} aria-label=${title}>${icon('triangle-alert', '⚠')}</span>`
 }
 
-/** A film plays from its beginning while the pointer is on its card. */
+/** Plays a video from the start while the pointer is on its card. */
 export function playUnderPointer({ type, target, relatedTarget }: MouseEvent): void {
   const card = cardAt(target)
   const video = card === cardAt(relatedTarget) ? null : card?.querySelector('video')
   if (!video) return
   video.currentTime = 0
-  // The browser may refuse, and the first picture then stays
+  // If the browser refuses to play, the first frame stays visible
   if (type === 'mouseover') video.play().catch(() => {})
   else video.pause()
 }

@@ -3,7 +3,10 @@ import type { TabResource, WorkflowExecutionStrategy } from '../resource.ts'
 /** Milliseconds that a reload of the model may take. */
 const reloadMs = 5000
 
-/** Folders of backgrounds only sort: their step has nothing to run. */
+/**
+ * Returns how a workflow runs a background or the wind. A folder's step runs nothing, since VTube Studio shows one
+ * background at a time.
+ */
 export function backgroundStrategy(resource: TabResource): WorkflowExecutionStrategy | null {
   const { id: targetId, type, canTrigger, canFolderRun } = resource
   if (type === 'physicsWind') {

@@ -1,11 +1,11 @@
 import { LatestWins } from '../../../../../shared/async/latest-wins.ts'
 import { SingleFlight } from '../../../../../shared/async/single-flight.ts'
 import { isRecord } from '../../../../../shared/records.ts'
-import { errorText, isConnectionLost, type Refused } from '../../../../../shared/results.ts'
+import { failure, isConnectionLost, type Refused, type Result } from '../../../../../shared/results.ts'
 import type { BackgroundEntry } from '../../../../bridge/control-panel.ts'
 import { apiService } from '../../../services/api-service.ts'
 import { i18n } from '../../../services/i18n.ts'
-import { untilHeard } from '../../../services/late-answer.ts'
+import { retryUntilAnswered } from '../../../services/late-answer.ts'
 import { reasonOf } from '../../../services/user-language.ts'
 import { warnOfVts } from '../../../stage/vts-warning.ts'
 import { openToast, showSuccess, showWarning } from '../../../utils/toast.ts'
@@ -18,27 +18,33 @@ import { isReady } from './find-background.ts'
 
 export interface SwitchParts {
   readonly cp: Pick<Panel, 'refreshModelConfigReloadState' | 'applyUnifiedModelConfigReload'>
-  /** As the newest status has it. */
+  /** Returns a background with its state from the newest status. */
   readonly find: (id: string) => BackgroundEntry | null
   readonly readAgain: () => Promise<void>
-  /** Something else is being set up, or nothing. */
+  /** Called when `loadingId` or `isSettingUp` changes. */
   readonly onChange: () => void
 }
 
 export interface SwitchOptions {
-  /** Only a failure is told. */
+  /** Shows a message only after a failure. */
   readonly silent?: boolean
 }
 
+/** Undefined when the user has chosen another background meanwhile. */
+export type Switched = Result | undefined
+
 /**
- * Switches by the hotkey that the model has for each background. One that has none yet is set up first, which takes a
- * reload of the model, or a restart when VTube Studio does not know the file. Of several clicks the last one counts.
+ * Switches backgrounds by the model's hotkeys. A background without one gets it first, which needs a reload of the
+ * model, or a restart if VTube Studio doesn't know the file. After several clicks only the last background is shown.
  */
 export class BackgroundSwitch {
   readonly #parts: SwitchParts
   readonly #setup = new SingleFlight<boolean>()
-  readonly #switches = new LatestWins<string, void>({ run: id => this.#switch(id), superseded: () => {} })
-  #wanted: { readonly id: string; readonly isSilent: boolean; readonly done: Promise<void> } | null = null
+  readonly #switches = new LatestWins<string, Switched>({
+    run: id => this.#switch(id),
+    superseded: () => undefined,
+  })
+  #requested: { readonly id: string; readonly isSilent: boolean; readonly done: Promise<Switched> } | null = null
 
   constructor(parts: SwitchParts) {
     this.#parts = parts
@@ -48,42 +54,46 @@ export class BackgroundSwitch {
     return this.#setup.running
   }
 
-  /** The background that comes when the setup is through. */
-  get awaitedId(): string | null {
-    return this.isSettingUp ? (this.#wanted?.id ?? null) : null
+  /** Id of the clicked background until it is on stage. Null when it needs no setup. */
+  get loadingId(): string | null {
+    const background = this.#requested && this.#parts.find(this.#requested.id)
+    return background && (this.isSettingUp || !isReady(background)) ? background.nameNoExt : null
   }
 
-  /** Settles when it is done or has failed, which the user is told. */
-  switchTo(id: string, { silent = false }: SwitchOptions = {}): Promise<void> {
-    if (this.#wanted?.id === id) return this.#wanted.done
-    const wanted = { id, isSilent: silent, done: this.#switches.submit(id) }
-    this.#wanted = wanted
+  /** Switches to a background. After a failure, the user has already seen the reason. */
+  switchTo(id: string, { silent = false }: SwitchOptions = {}): Promise<Switched> {
+    if (this.#requested?.id === id) return this.#requested.done
+    const requested = { id, isSilent: silent, done: this.#switches.submit(id) }
+    this.#requested = requested
     this.#parts.onChange()
-    return wanted.done.then(() => {
-      if (this.#wanted === wanted) this.#wanted = null
+    return requested.done.finally(() => {
+      if (this.#requested === requested) this.#requested = null
       this.#parts.onChange()
     })
   }
 
-  async #switch(id: string): Promise<void> {
+  async #switch(id: string): Promise<Switched> {
     try {
       await this.#setup.current
       const known = this.#parts.find(id)
-      if (this.#isOvertaken(id) || !known) return
+      if (this.#isSuperseded(id)) return undefined
+      if (!known) return { success: false }
       const status = await this.#parts.cp.refreshModelConfigReloadState({ notifyTabs: true })
-      if (await this.#isGone(known, status)) return tellOfLoss(known)
+      if (await this.#isGone(known, status)) return showMissingFile(known)
       const background = this.#parts.find(id)
-      if (background && isReady(background)) await this.#bring(background, id, true)
-      else if (!restartsVts(status) || (await askBeforeRestart('newBackground'))) await this.setUpAndBring(id, false)
+      if (background && isReady(background)) return await this.#pressHotkey(background, id, true)
+      if (!status.success) return warn(status, i18n.t('cp.bgSetupFailed'))
+      if (restartsVts(status) && !(await askBeforeRestart('newBackground'))) return { success: false }
+      return await this.setUpAndShow(id, false)
     } catch (error) {
       console.error('[CP-BG]', error)
-      showWarning(errorText(error))
+      return warn(failure(error))
     }
   }
 
   /**
-   * Somebody has deleted the file, and what VTube Studio still has of it leads nowhere. A status may leave out what needs
-   * nothing, so the list decides.
+   * Whether the background's file was deleted, so that its hotkey has no effect. Reads the list again, since the status
+   * may leave out backgrounds that need no setup.
    */
   async #isGone(background: BackgroundEntry, { success, domains }: ModelConfigReloadStatus): Promise<boolean> {
     const { nameNoExt, fileName } = background
@@ -92,39 +102,44 @@ export class BackgroundSwitch {
     return this.#parts.find(nameNoExt)?.fileName !== fileName
   }
 
-  #isOvertaken(id: string): boolean {
-    return this.#wanted !== null && this.#wanted.id !== id
+  #isSuperseded(id: string): boolean {
+    return this.#requested !== null && this.#requested.id !== id
   }
 
-  async setUpAndBring(id: string, isForced: boolean): Promise<void> {
-    if (!(await this.setUp(isForced ? [id] : [])) || this.#isOvertaken(id)) return
+  async setUpAndShow(id: string, isForced: boolean): Promise<Switched> {
+    const isSetUp = await this.setUp(isForced ? [id] : [])
+    if (this.#isSuperseded(id)) return undefined
+    if (!isSetUp) return { success: false }
     const background = this.#parts.find(id)
-    if (background && isReady(background)) await this.#bring(background, id, !isForced)
-    else showWarning(i18n.t('cp.bgNeedSetup'))
+    if (background && isReady(background)) return this.#pressHotkey(background, id, !isForced)
+    return warn({ success: false }, i18n.t('cp.bgNeedSetup'))
   }
 
-  /** VTube Studio may not have noticed a new file, which a restart mends. One restart is enough to try. */
-  async #bring(background: BackgroundEntry, id: string, mayRestart: boolean): Promise<void> {
-    // Its key sets it, however often it is pressed
-    const answer = await untilHeard(() => apiService.cpTriggerHotkey(background.hotkeyID))
+  /** Presses the background's hotkey. If VTube Studio doesn't know the file, offers one restart. */
+  async #pressHotkey(background: BackgroundEntry, id: string, mayRestart: boolean): Promise<Switched> {
+    // The hotkey can be pressed again without harm: it never turns the background off
+    const answer = await retryUntilAnswered(() => apiService.cpTriggerHotkey(background.hotkeyID))
     if (answer.success) {
-      if (!this.#wanted?.isSilent) showSuccess(i18n.t('cp.bgSwitched'), 'stage')
-      return
+      if (!this.#requested?.isSilent) showSuccess(i18n.t('cp.bgSwitched'), 'stage')
+      return answer
     }
-    if (isConnectionLost(answer)) return warnOfVts(reasonOf(answer) || i18n.t('cp.backgrounds.notConnected'))
+    if (isConnectionLost(answer)) {
+      warnOfVts(reasonOf(answer) || i18n.t('cp.backgrounds.notConnected'))
+      return answer
+    }
     const status = await this.#parts.cp.refreshModelConfigReloadState({ notifyTabs: true })
-    if (await this.#isGone(background, status)) return tellOfLoss(background)
-    if (!mayRestart || !isUnknown(answer) || !(await askBeforeRestart('newBackground'))) {
-      return showWarning(reasonOf(answer) || i18n.t('cp.bgFailed'))
+    if (await this.#isGone(background, status)) return showMissingFile(background)
+    if (!mayRestart || !mayLackFile(answer) || !(await askBeforeRestart('newBackground'))) {
+      return warn(answer, i18n.t('cp.bgFailed'))
     }
     console.warn('[CP-BG] trigger failed, VTS restarts:', answer.error)
-    const takeBack = openToast(i18n.t('cp.backgrounds.restartsForNew'), 'warning')
-    await this.setUpAndBring(id, true).finally(takeBack)
+    const closeToast = openToast(i18n.t('cp.backgrounds.restartsForNew'), 'warning')
+    return this.setUpAndShow(id, true).finally(closeToast)
   }
 
   /**
-   * Writes the hotkeys of all backgrounds and has them loaded. True when VTube Studio answers again. `restartFor`:
-   * backgrounds that need a restart, whatever the status says.
+   * Adds hotkeys for all backgrounds and reloads the model. True if VTube Studio answers again afterwards.
+   * `restartFor`: backgrounds that need a restart, whatever the status says.
    */
   setUp(restartFor: readonly string[] = []): Promise<boolean> {
     const setup = this.#setup.run(() => this.#apply(restartFor))
@@ -157,19 +172,28 @@ export class BackgroundSwitch {
   }
 }
 
-/** Whether VTube Studio may not have noticed the file. An open window of its own is nothing that a restart should mend. */
-function isUnknown({ reason, data }: Refused): boolean {
+/**
+ * Whether VTube Studio may not know the file. Other errors, such as an open window in VTube Studio, don't need a
+ * restart.
+ */
+function mayLackFile({ reason, data }: Refused): boolean {
   const errorID = isRecord(data) ? data.errorID : undefined
   return (errorID === undefined && !reason) || errorID === unknownHotkey || errorID === missingFile
 }
 const unknownHotkey = 202
 const missingFile = 204
 
-function tellOfLoss({ nameNoExt }: BackgroundEntry): void {
-  showWarning(i18n.t('cp.bgGone', { name: nameNoExt }))
+function showMissingFile({ nameNoExt }: BackgroundEntry): Result {
+  return warn({ success: false }, i18n.t('cp.bgGone', { name: nameNoExt }))
 }
 
-/** Waits until VTube Studio knows its model again. */
+/** Shows why a switch has failed, and returns the failure. */
+function warn(failed: Result, fallback = ''): Result {
+  showWarning(reasonOf(failed) || fallback)
+  return failed
+}
+
+/** Waits until VTube Studio has loaded the model again. Shows a warning if it doesn't. */
 async function isAnswering(applyMode: ApplyMode): Promise<boolean> {
   const isRestart = applyMode === 'restart'
   if (await waitForVtsModelReady(isRestart ? 60_000 : 20_000)) return true

@@ -16,8 +16,9 @@ type Cost = 'ready' | 'reload' | 'restart'
 const user = vi.hoisted(() => ({ agrees: true }))
 vi.mock('../live/ask-before-restart.ts', () => ({ askBeforeRestart: async () => user.agrees }))
 
-/** What VTube Studio needs for each background. */
+/** What each background needs before VTube Studio can show it. */
 let costs: Record<string, Cost>
+let readsStatus: boolean
 let panel: { currentTab: string; applied: ModelConfigApplyOptions[]; result: Partial<ModelConfigApplyResult> }
 let tab: CPBackgroundsTab
 
@@ -59,15 +60,16 @@ function status(): ModelConfigReloadStatus {
 
 beforeEach(async () => {
   vi.useFakeTimers()
-  for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockImplementation(() => {})
   vi.stubGlobal('document', { getElementById: () => null })
   Object.assign(cpStateStore.state, blankState())
   costs = { beach: 'ready', city: 'ready', snow: 'reload', new: 'restart' }
+  readsStatus = true
   panel = { currentTab: 'settings', applied: [], result: {} }
   const cp = Object.assign(panel, {
     getModelConfigReloadState: status,
     _emitModelConfigReloadStatus: (news: ModelConfigReloadStatus) => tab.onModelConfigReloadStatusChanged(news),
     async refreshModelConfigReloadState() {
+      if (!readsStatus) return { ...cleanStatus, success: false, error: 'VTube Studio is busy' }
       tab.onModelConfigReloadStatusChanged(status())
       return status()
     },
@@ -93,7 +95,6 @@ beforeEach(async () => {
 afterEach(() => {
   vi.useRealTimers()
   vi.unstubAllGlobals()
-  vi.restoreAllMocks()
 })
 
 const list = () => ({
@@ -194,7 +195,7 @@ describe('a switch that VTube Studio refuses', () => {
     bridge.answers.cpTriggerHotkey = answer
     const switching = tab.switchBackground('beach')
     await vi.advanceTimersByTimeAsync(5000)
-    await switching
+    expect(await switching).toMatchObject({ success: false })
     expect(panel.applied.map(({ payloadPatch }) => payloadPatch)).toEqual(
       Array(restarts).fill({ force_background_restart_ids: ['beach'] }),
     )
@@ -215,6 +216,12 @@ test('a background that a status leaves out, since it needs nothing, is switched
   delete costs.beach
   await tab.switchBackground('beach')
   expect([triggered(), said()]).toEqual([['key beach'], ['success cp.bgSwitched']])
+})
+
+test('nothing is set up while nobody can say what a background needs', async () => {
+  readsStatus = false
+  await tab.switchBackground('snow')
+  expect([panel.applied, triggered(), said()]).toEqual([[], [], ['warning VTube Studio is busy']])
 })
 
 test('without the yes of its user VTube Studio goes on', async () => {

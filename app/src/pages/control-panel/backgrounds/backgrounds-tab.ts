@@ -7,7 +7,7 @@ import { apiService } from '../../../services/api-service.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { reasonOf } from '../../../services/user-language.ts'
 import { showSuccess, showWarning } from '../../../utils/toast.ts'
-import { addCard, type CardPlace } from '../cards/card.ts'
+import { addCard, type CardSection } from '../cards/card.ts'
 import { cardResource } from '../cards/card-resources.ts'
 import type { CardView } from '../cards/card-rows.ts'
 import { type CardActions, CPCardTab } from '../cards/card-tab.ts'
@@ -29,8 +29,9 @@ import { cardKinds } from '../tab-definitions.ts'
 import { CPResourceCatalog, cpUserData } from '../user-data.ts'
 import { backgroundCard, playUnderPointer } from './background-cards.ts'
 import { type BackgroundFilter, filterBar, isBackgroundFilter, matchesFilter } from './background-filter.ts'
+import { BackgroundOnStage } from './background-on-stage.ts'
 import { backgroundStrategy } from './background-strategy.ts'
-import { BackgroundSwitch, type SwitchOptions } from './background-switch.ts'
+import { BackgroundSwitch, type Switched, type SwitchOptions } from './background-switch.ts'
 import { backgroundsToolbar } from './backgrounds-toolbar.ts'
 import { banner, pendingOf } from './banner.ts'
 import { costOf, findBackground, withStatus } from './find-background.ts'
@@ -48,17 +49,18 @@ declare module '../panel.ts' {
 
 const texts = { ...folderTexts, deleteMessage: 'cp.backgrounds.deleteFolderConfirm' }
 
-/** The pictures and films behind the model, and the wind in its hair. */
+/** The tab with background images and videos, and the wind in the model's hair. */
 export class CPBackgroundsTab extends CPCardTab<BackgroundEntry> {
   _backgrounds: readonly BackgroundEntry[] = []
   _hasFetched = false
   _needsRefresh = true
   _bgFilter: BackgroundFilter = 'all'
   readonly #switch: BackgroundSwitch
+  readonly #onStage = new BackgroundOnStage(() => this.redraw())
   readonly #wind = new PhysicsWind(() => this.redraw())
   readonly #reader = new ListReader<BackgroundList>({
-    ask: () => apiService.cpListBackgrounds(),
-    take: list => this.#takeList(list),
+    request: () => apiService.cpListBackgrounds(),
+    onAnswer: list => this.#applyList(list),
     redraw: () => this.redraw(),
   })
 
@@ -86,10 +88,13 @@ export class CPBackgroundsTab extends CPCardTab<BackgroundEntry> {
   }
 
   override onDeactivate(): void {
-    this.#reader.rest()
+    this.#reader.unwatch()
   }
 
-  /** The files stay, so that a workflow that changes the model can go on with them. Their hotkeys are others now. */
+  /**
+   * Keeps the known backgrounds, since a workflow that changes the model may still need them. The new model has other
+   * hotkeys for them.
+   */
   override onModelChanged(): void {
     this._backgrounds = this._backgrounds.map(each => ({ ...each, hotkeyID: '', hasBound: false }))
     this._activeFolderId = null
@@ -97,8 +102,13 @@ export class CPBackgroundsTab extends CPCardTab<BackgroundEntry> {
     this._needsRefresh = true
   }
 
+  override onVtsLost(): void {
+    this.#onStage.disconnect()
+  }
+
   override onDataRefreshed(): void {
     this._needsRefresh = true
+    void this.#onStage.reconnect()
     if (this.isShown()) void this._fetchBackgrounds({ force: true, silent: true })
   }
 
@@ -107,9 +117,7 @@ export class CPBackgroundsTab extends CPCardTab<BackgroundEntry> {
     this.redraw()
   }
 
-  // The list
-
-  /** How many cannot be switched to yet. */
+  /** Number of backgrounds that need a setup first. */
   get _unboundCount(): number {
     return this._backgrounds.filter(background => costOf(background) !== 'nothing').length
   }
@@ -118,31 +126,27 @@ export class CPBackgroundsTab extends CPCardTab<BackgroundEntry> {
     return this.#reader.read(options)
   }
 
-  #takeList({ backgrounds, reloadStatus }: BackgroundList): void {
+  #applyList({ backgrounds, reloadStatus }: BackgroundList): void {
     this._backgrounds = backgrounds
     this._hasFetched = true
     this._needsRefresh = false
     if (reloadStatus.success) this.cp._emitModelConfigReloadStatus(reloadStatus)
   }
 
-  // Switching
-
-  /** Settles when viewers see it, or when the user has been told why not. */
-  switchBackground(id: string, options?: SwitchOptions): Promise<void> {
+  /** Switches to a background. After a failure, the user has already seen the reason. */
+  switchBackground(id: string, options?: SwitchOptions): Promise<Switched> {
     return this.#switch.switchTo(id, options)
   }
 
   async setupAndReload(targetId = '', { forceRestart = false } = {}): Promise<void> {
     if (targetId === '') await this.#switch.setUp()
-    else await this.#switch.setUpAndBring(targetId, forceRestart)
+    else await this.#switch.setUpAndShow(targetId, forceRestart)
   }
 
   protected clickCard(id: string): unknown {
     flashCards(this.getContainer(), 'bgName', id, 420)
     return this.switchBackground(id)
   }
-
-  // Wind
 
   togglePhysicsWind(id: string): Promise<void> {
     return this.#wind.toggle(id)
@@ -162,8 +166,6 @@ export class CPBackgroundsTab extends CPCardTab<BackgroundEntry> {
     this.#wind.save(answer.settings)
     showSuccess(this.t(answer.done))
   }
-
-  // What the buttons do
 
   protected readonly actions: CardActions = {
     tab: {
@@ -207,8 +209,6 @@ export class CPBackgroundsTab extends CPCardTab<BackgroundEntry> {
     await this._fetchBackgrounds({ force: true })
     showSuccess(i18n.t('cp.backgrounds.deleted'))
   }
-
-  // What workflows and shares know of the backgrounds
 
   protected allCards(): readonly BackgroundEntry[] {
     return this._backgrounds
@@ -262,16 +262,14 @@ export class CPBackgroundsTab extends CPCardTab<BackgroundEntry> {
     await this._fetchBackgrounds({ force: true })
   }
 
-  // Drawing
-
   protected view(): TemplateResult {
     const pending = pendingOf(this.cp.getModelConfigReloadState(), this._unboundCount)
     return html`
       <div class="cp-toolbar">${backgroundsToolbar(this, this.#wind, this._backgrounds.length)}</div>
       ${filterBar(this._bgFilter)}
       ${banner(pending, this.#switch.isSettingUp)}
-      <div id="cp-bg-grid" aria-busy=${this.#reader.isAwaited} @mouseover=${playUnderPointer} @mouseout=${playUnderPointer}>
-        ${this.#reader.isAwaited ? loadingList(this.t('cp.bgLoading')) : nothing}
+      <div id="cp-bg-grid" aria-busy=${this.#reader.isLoading} @mouseover=${playUnderPointer} @mouseout=${playUnderPointer}>
+        ${this.#reader.isLoading ? loadingList(this.t('cp.bgLoading')) : nothing}
         ${this.#list()}
       </div>
     `
@@ -300,12 +298,15 @@ export class CPBackgroundsTab extends CPCardTab<BackgroundEntry> {
     return background.nameNoExt
   }
 
-  protected cardAt(background: BackgroundEntry, place: CardPlace): CardView {
+  protected cardAt(background: BackgroundEntry, section: CardSection): CardView {
     const cost = costOf(background)
-    // What waits in the panel is set up with it
+    // The setup also applies other pending changes, which may need a restart
     const restarts = cost !== 'nothing' && restartsVts(this.cp.getModelConfigReloadState())
-    const isAwaited = background.nameNoExt === this.#switch.awaitedId
-    return backgroundCard(background, place, { cost: restarts ? 'restart' : cost, isAwaited })
+    return backgroundCard(background, section, {
+      cost: restarts ? 'restart' : cost,
+      isOnStage: this.#onStage.is(background),
+      isLoading: background.nameNoExt === this.#switch.loadingId,
+    })
   }
 
   protected folderCard(folder: Folder): TemplateResult {

@@ -1,7 +1,9 @@
 import type { BackgroundEntry } from '../../../../bridge/control-panel.ts'
 import type { ModelConfigReloadStatus } from '../reload-status.ts'
 
-/** Names come with folders, endings and in any case; this is what makes two of them the same background. */
+/**
+ * Returns the key by which background names are compared: the file name without folders and extension, in lower case.
+ */
 export function backgroundKey(name: string): string {
   const last = name.trim().split(/[\\/]/).at(-1) ?? ''
   return last.replace(/\.(png|jpg|mp4)$/i, '').toLowerCase()
@@ -12,11 +14,11 @@ export function findBackground(backgrounds: readonly BackgroundEntry[], id: stri
   if (key === '') return null
   const isMeant = ({ nameNoExt, fileName, filePath, hotkeyID, rawName }: BackgroundEntry) =>
     hotkeyID === id || [nameNoExt, fileName, filePath, hotkeyID, rawName].some(name => backgroundKey(name) === key)
-  // `beach.png.png` must not bring `beach.png`
+  // Exact names first: `beach.png.png` must not find `beach.png`
   return backgrounds.find(({ nameNoExt }) => nameNoExt === id) ?? backgrounds.find(isMeant) ?? null
 }
 
-/** What switching to a background costs the viewers. */
+/** What viewers notice when the background is switched: nothing, a reload of the model, or a restart. */
 export type SwitchCost = 'nothing' | 'reload' | 'restart'
 
 export function costOf({
@@ -27,7 +29,10 @@ export function costOf({
   return needsReload ? 'reload' : 'nothing'
 }
 
-/** The list as the model's newest status has it: other tabs may have had the hotkeys loaded, or the model is another. */
+/**
+ * Returns the list with hotkeys and states from the newest status, since other tabs may have reloaded the model, or
+ * another one was loaded.
+ */
 export function withStatus(
   backgrounds: readonly BackgroundEntry[],
   { domains }: ModelConfigReloadStatus,
@@ -42,7 +47,7 @@ export function withStatus(
   })
 }
 
-/** Whether one click brings it at once. */
+/** Whether the background can be shown without a setup. */
 export function isReady(background: BackgroundEntry): boolean {
   return background.hotkeyID !== '' && costOf(background) === 'nothing'
 }

@@ -1,4 +1,11 @@
-import { comparable, isRecord, textOf, type UnknownRecord } from '../../../../../shared/records.ts'
+import {
+  comparable,
+  isRecord,
+  textOf,
+  trimmedText,
+  type UnknownRecord,
+  valuesIn,
+} from '../../../../../shared/records.ts'
 import type { CPFolderStore, Folder } from '../folder-store.ts'
 import type { ResourceConfig } from '../share/resource-configs.ts'
 
@@ -12,7 +19,7 @@ interface FolderConfig {
   readonly isOfficial: boolean
 }
 
-/** A folder with what it holds, as bundles and packages carry it. */
+/** Returns a folder with its members for bundles and packages. */
 export function folderConfig(store: CPFolderStore, id: string, name: string): ResourceConfig {
   const folder = store.getFolder('__global__', id)
   return {
@@ -29,7 +36,7 @@ export function folderConfig(store: CPFolderStore, id: string, name: string): Re
   }
 }
 
-/** Takes over the folders of somebody else's bundle or package. Those of the user only gain members. */
+/** Adds the folders of an imported bundle or package. Existing folders only gain members. */
 export function applyFolderConfigs(store: CPFolderStore, configs: readonly UnknownRecord[]): void {
   for (const config of configs.map(folderConfigOf)) {
     if (config.name !== '') applyFolderConfig(store, config)
@@ -48,14 +55,16 @@ function applyFolderConfig(store: CPFolderStore, config: FolderConfig): void {
   }
   if (config.isOfficial) {
     folder.source = official
-    // The folder may have had to take another name: by this it is found the next time
+    // The folder may have got another name. The next import finds it by this id
     folder.meta = { ...(isRecord(folder.meta) ? folder.meta : {}), source: official, configId: config.id }
   }
   const { memberships } = store._bucket()
   memberships[folder.id] = [...new Set([...store.getMembers('__global__', folder.id), ...config.members])]
 }
 
-/** What a package brings never goes into a folder that the user made. */
+/**
+ * Returns the existing folder for an imported one. Official packages never add to a folder that the user has created.
+ */
 function folderFor(folders: readonly Folder[], { id, name, isOfficial }: FolderConfig): Folder | undefined {
   const open = folders.filter(folder => !isOfficial || isOfficialFolder(folder))
   return (
@@ -69,28 +78,28 @@ function isOfficialFolder({ source, meta }: Folder): boolean {
 }
 
 function newFolder(store: CPFolderStore, { name, isOfficial }: FolderConfig): Folder | null {
-  const taken = new Set(store.getFolders().map(folder => comparable(folder.name)))
-  const made = store.createFolder('__global__', isOfficial ? freeName(name, taken) : name)
+  const names = new Set(store.getFolders().map(folder => comparable(folder.name)))
+  const made = store.createFolder('__global__', isOfficial ? freeName(name, names) : name)
   return made.success ? made.folder : null
 }
 
-function freeName(name: string, taken: ReadonlySet<string>): string {
-  if (!taken.has(comparable(name))) return name
+function freeName(name: string, names: ReadonlySet<string>): string {
+  if (!names.has(comparable(name))) return name
   const marked = /^tvr_/i.test(name) ? name : `TVR_${name}`
   let free = marked
-  for (let number = 2; taken.has(comparable(free)); number += 1) free = `${marked}_${number}`
+  for (let number = 2; names.has(comparable(free)); number += 1) free = `${marked}_${number}`
   return free
 }
 
 function folderConfigOf(config: UnknownRecord): FolderConfig {
   const data = isRecord(config.data) ? config.data : {}
   const folder = isRecord(data.folder) ? data.folder : data
-  const members = Array.isArray(data.members) ? data.members : []
+  const members = valuesIn(data.members)
   return {
     id: String(folder.id ?? data.id ?? config.id ?? '').trim(),
     name: String(folder.name ?? data.name ?? config.name ?? '导入背景组').trim(),
     folder,
-    members: members.map(member => String(member ?? '').trim()).filter(member => member !== ''),
+    members: members.map(member => trimmedText(member)).filter(member => member !== ''),
     isOfficial: textOf(config.source) === official,
   }
 }

@@ -5,7 +5,7 @@ import type { ResourceConfig } from '../share/resource-configs.ts'
 import { applyFolderConfigs, folderConfig } from './folder-configs.ts'
 import type { PhysicsWind } from './wind/physics-wind.ts'
 
-/** The wind or a folder, as bundles and packages carry it. Null for a background, which is a file. */
+/** Returns the wind's settings or a folder for bundles and packages. Null for a background, which is a file. */
 export function resourceConfig(folders: CPFolderStore, resource: TabResource): ResourceConfig | null {
   const { id, type, name, raw = {} } = resource
   if (type === 'physicsWind') return { domain: 'physicsWind', id, type, data: structuredClone(raw) }
@@ -17,7 +17,9 @@ export interface ConfiguredParts {
   readonly wind: Pick<PhysicsWind, 'save' | 'isSet'>
 }
 
-/** Takes over the wind and the folders of somebody else's bundle or package. What the user has set himself stays. */
+/**
+ * Applies wind settings and folders of an imported bundle or package. Wind settings that the user has chosen are kept.
+ */
 export function applyResourceConfigs({ folders, wind }: ConfiguredParts, configs: readonly unknown[]): void {
   const usable = configs
     .filter(isRecord)

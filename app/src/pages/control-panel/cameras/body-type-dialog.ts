@@ -14,15 +14,15 @@ export interface BodyTypeQuestion {
 }
 
 export interface BodyTypeAnswer {
-  /** Null takes the adjustment away. */
+  /** Null removes the adjustments. */
   readonly adjustments: BodyTypeAdjustments | null
-  /** What the user is told. */
+  /** Message that confirms the change. */
   readonly done: string
 }
 
 type Draft = Required<Omit<BodyTypeAdjustments, 'label'>> & { readonly preset: BodyType }
 
-/** Undefined when the user backs out. */
+/** Undefined when the user cancels. */
 export function askForBodyType(question: BodyTypeQuestion): Promise<BodyTypeAnswer | undefined> {
   let draft = draftOf(question.adjustments)
   return showModal<BodyTypeAnswer>({
@@ -71,7 +71,7 @@ function view(
 
 const bodyTypes = Object.keys(BODY_TYPE_PRESETS) as BodyType[]
 
-/** How tall each stands in its picture. */
+/** Height of each figure in pixels. */
 const figureHeights: Readonly<Record<BodyType, number>> = { youth: 54, adult: 62, teen: 46, child: 36, chibi: 30 }
 
 function presetButton(type: BodyType, draft: Draft, change: Change): TemplateResult {
@@ -116,7 +116,7 @@ function draftOf(adjustments: BodyTypeAdjustments | null): Draft {
   return { preset: bodyTypes.find(type => type === preset) ?? 'youth', sizeOffset, yOffset, xOffset, rotationOffset }
 }
 
-/** One that changes nothing is none, so that the camera follows the one for all. */
+/** Null when all sliders are at 0. A camera without adjustments of its own uses the global ones. */
 function adjustmentsOf(draft: Draft): BodyTypeAdjustments | null {
   if (sliders.every(({ member }) => draft[member] === 0)) return null
   return { ...draft, label: BODY_TYPE_PRESETS[draft.preset].label }

@@ -1,7 +1,7 @@
 import { isRecord } from '../../../../../shared/records.ts'
 import { numberOr } from '../workflow/values.ts'
 
-/** What is added to a camera's placement for models of another build than the one it was saved for. */
+/** Values that are added to a camera's position, for models with another build than the camera was saved for. */
 export interface BodyTypeAdjustments {
   readonly preset?: string
   /** The preset's Chinese name. */
@@ -9,7 +9,7 @@ export interface BodyTypeAdjustments {
   readonly sizeOffset?: number
   readonly yOffset?: number
   readonly xOffset?: number
-  /** In degrees. */
+  /** Degrees. */
   readonly rotationOffset?: number
 }
 
@@ -22,7 +22,7 @@ export interface BodyTypePreset {
   readonly rotationOffset: number
 }
 
-/** Cameras are saved for the youth. */
+/** Cameras are saved for the build `youth`. */
 export const BODY_TYPE_PRESETS = {
   youth: preset('青年', 'Youth', 0, 0),
   adult: preset('成男/成女', 'Adult', 5, 3),
@@ -37,14 +37,14 @@ function preset(label: string, labelEn: string, sizeOffset: number, yOffset: num
   return { label, labelEn, sizeOffset, yOffset, xOffset: 0, rotationOffset: 0 }
 }
 
-/** As it was stored. A text would be put behind the model's size, not added to it. */
+/** Reads stored adjustments. Offsets become numbers, since a text would be appended to the size, not added. */
 export function adjustmentsOf(stored: unknown): BodyTypeAdjustments | null {
   if (!isRecord(stored)) return null
   const offsets = (['sizeOffset', 'yOffset', 'xOffset', 'rotationOffset'] as const).filter(name => name in stored)
   return { ...stored, ...Object.fromEntries(offsets.map(name => [name, numberOr(stored[name], 0)])) }
 }
 
-/** One with members counts, even if they are all 0: the camera then follows no other. */
+/** Returns true if there are members, even if all of them are 0: the camera then ignores the global adjustments. */
 export function hasAdjustments(adjustments: unknown): adjustments is BodyTypeAdjustments {
   return typeof adjustments === 'object' && adjustments !== null && Object.keys(adjustments).length > 0
 }

@@ -2,7 +2,7 @@ import { html, nothing, type TemplateResult } from 'lit-html'
 import { icon } from '../../../components/icon.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { type CardButton, cardButton, star } from '../cards/buttons.ts'
-import { type CardPlace, cornerButton, itemCard } from '../cards/card.ts'
+import { type CardSection, cornerButton, itemCard } from '../cards/card.ts'
 import type { CardRef } from '../cards/card-kind.ts'
 import type { CardView } from '../cards/card-rows.ts'
 import { shortcutButton } from '../shortcuts/shortcut-button.ts'
@@ -12,10 +12,10 @@ import { hasAdjustments } from './body-types.ts'
 import { cameraName } from './camera-name.ts'
 import { CAMERA_DEFAULT_TIME, type CameraRecord } from './camera-record.ts'
 
-/** Viewers see it now, or the model is on its way there. */
+/** `on air`: viewers see the model at this camera. `moving`: the model is on its way there. */
 export type CameraState = 'on air' | 'moving' | null
 
-export function cameraCard(camera: CameraRecord, place: CardPlace, state: CameraState): CardView {
+export function cameraCard(camera: CameraRecord, place: CardSection, state: CameraState): CardView {
   const card = { ...cardKinds.cameras, id: camera.id }
   const name = cameraName(camera)
   return itemCard(card, {
@@ -27,8 +27,8 @@ export function cameraCard(camera: CameraRecord, place: CardPlace, state: Camera
     },
     title: name,
     name,
-    face: () => ({
-      picture: html`
+    details: () => ({
+      image: html`
         <div class="cp-card-head">
           <span class="icon cp-card-glyph" aria-hidden="true" style="--icon: var(${state ? '--i-target' : '--i-camera'})"
           >${state ? '🎯' : '📷'}</span>${expressionCount(camera)}
@@ -36,7 +36,11 @@ export function cameraCard(camera: CameraRecord, place: CardPlace, state: Camera
       `,
       lines: placementLine(camera),
       actions: cameraActions(camera, card, name),
-      corner: cornerButton(card, place, { action: 'delete-camera', title: i18n.t('cp.cameras.deleteCamera') }),
+      corner: cornerButton(card, place, {
+        action: 'delete-camera',
+        title: i18n.t('cp.cameras.deleteCamera'),
+        deletes: true,
+      }),
     }),
   })
 }

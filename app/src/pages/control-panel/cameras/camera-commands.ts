@@ -4,7 +4,7 @@ import { inUserLanguage } from '../../../services/user-language.ts'
 import { showSuccess, showWarning } from '../../../utils/toast.ts'
 import { isCreator } from '../../account/signed-in.ts'
 import { askForBodyType } from './body-type-dialog.ts'
-import { askForCamera, type CameraAnswer, secondsOrUsual } from './camera-dialog.ts'
+import { askForCamera, type CameraAnswer, secondsOrDefault } from './camera-dialog.ts'
 import { cameraName, renaming } from './camera-name.ts'
 import { CAMERA_DEFAULT_TIME, type CameraRecord } from './camera-record.ts'
 import type { CameraStore } from './camera-store.ts'
@@ -12,17 +12,17 @@ import { blankDraft, draftOf, type GuideDraft, guidePatch } from './guides/guide
 import type { CameraStage } from './motion/camera-stage.ts'
 import type { ModelPlacement } from './placement.ts'
 
-/** What the user does with saved cameras, apart from moving the model. */
-export interface CameraDesk {
+/** What the camera commands need. */
+export interface CameraCommandContext {
   readonly store: CameraStore
   readonly stage: CameraStage
   readonly look: () => Promise<ModelPlacement | null>
   readonly redraw: () => void
-  /** The folder whose cameras the user has before him. */
+  /** Returns the id of the folder that the user has opened, or null. */
   readonly openFolder: () => string | null
 }
 
-export async function askAndSaveCamera(desk: CameraDesk): Promise<void> {
+export async function askAndSaveCamera(context: CameraCommandContext): Promise<void> {
   const answer = await askForCamera({
     title: i18n.t('cp.cameras.saveCurrentTitle'),
     subtitle: i18n.t('cp.cameras.saveSubtitle'),
@@ -33,16 +33,16 @@ export async function askAndSaveCamera(desk: CameraDesk): Promise<void> {
     guide: isCreator() ? blankDraft : null,
     accepts: () => true,
   })
-  const camera = answer && (await saveCamera(desk, { ...answer, seconds: secondsOrUsual(answer.seconds) }))
-  const folderId = desk.openFolder()
+  const camera = answer && (await saveCamera(context, { ...answer, seconds: secondsOrDefault(answer.seconds) }))
+  const folderId = context.openFolder()
   if (!camera || !folderId) return
-  desk.store.addToFolder(folderId, camera.id)
-  desk.redraw()
+  context.store.addToFolder(folderId, camera.id)
+  context.redraw()
 }
 
-/** Saves where the model stands now. Null when that cannot be read. */
+/** Saves the model's current position. Null if VTube Studio doesn't return the position or the active expressions. */
 export async function saveCamera(
-  { store, stage, look, redraw }: CameraDesk,
+  { store, stage, look, redraw }: CameraCommandContext,
   {
     name,
     seconds,
@@ -51,15 +51,19 @@ export async function saveCamera(
   }: Omit<CameraAnswer, 'guide'> & { readonly guide: Partial<GuideDraft> | null },
 ): Promise<CameraRecord | null> {
   try {
-    const place = await look()
-    if (!place) {
+    const placement = await look()
+    if (!placement) {
       showWarning(i18n.t('cp.cameras.saveWithoutPlace'))
       return null
     }
-    const expressionIds = withExpressions ? ((await stage.activeExpressions()) ?? []) : []
+    const expressionIds = withExpressions ? await stage.activeExpressions() : []
+    if (!expressionIds) {
+      showWarning(i18n.t('cp.cameras.saveWithoutExpressions'))
+      return null
+    }
     const { camera } = store.createCamera({
       name: name || i18n.t('cp.cameras.nameByTime', { time: timeOfDay() }),
-      ...place,
+      ...placement,
       expressionIds,
       timeInSeconds: seconds,
       ...guidePatch(guide ?? {}),
@@ -77,7 +81,7 @@ function timeOfDay(): string {
   return new Date().toLocaleTimeString('zh-CN', { hour: '2-digit', minute: '2-digit' })
 }
 
-export async function askAndChangeCamera({ store, redraw }: CameraDesk, cameraId: string): Promise<void> {
+export async function askAndChangeCamera({ store, redraw }: CameraCommandContext, cameraId: string): Promise<void> {
   const camera = store.getCamera(cameraId)
   if (!camera) return
   const answer = await askForCamera({
@@ -99,16 +103,16 @@ export async function askAndChangeCamera({ store, redraw }: CameraDesk, cameraId
 }
 
 function isComplete({ name, seconds }: CameraAnswer): boolean {
-  const fault = name === '' ? 'cp.cameras.nameRequired' : seconds >= 0 ? null : 'cp.cameras.transitionTimeInvalid'
-  if (fault) showWarning(i18n.t(fault))
-  return fault === null
+  const problem = name === '' ? 'cp.cameras.nameRequired' : seconds >= 0 ? null : 'cp.cameras.transitionTimeInvalid'
+  if (problem) showWarning(i18n.t(problem))
+  return problem === null
 }
 
-export async function showPlacement({ look }: Pick<CameraDesk, 'look'>): Promise<void> {
+export async function showPlacement({ look }: Pick<CameraCommandContext, 'look'>): Promise<void> {
   try {
-    const place = await look()
-    if (!place) return showWarning(i18n.t('cp.cameras.noPlace'))
-    const { positionX, positionY, rotation, size } = place
+    const placement = await look()
+    if (!placement) return showWarning(i18n.t('cp.cameras.noPlace'))
+    const { positionX, positionY, rotation, size } = placement
     const [x, y] = [positionX.toFixed(2), positionY.toFixed(2)]
     showSuccess(i18n.t('cp.cameras.place', { x, y, rotation: rotation.toFixed(1), size: size.toFixed(1) }))
   } catch (error) {
@@ -116,16 +120,16 @@ export async function showPlacement({ look }: Pick<CameraDesk, 'look'>): Promise
   }
 }
 
-/** The camera moves to where the model stands now, and keeps everything else. Null when nothing was changed. */
+/** Replaces only the position of a saved camera by the model's current one. Null if nothing was changed. */
 export async function replacePlacement(
-  { store, look, redraw }: CameraDesk,
+  { store, look, redraw }: CameraCommandContext,
   cameraId: string,
   isSilent: boolean,
 ): Promise<CameraRecord | null> {
   if (!store.getCamera(cameraId)) return null
   try {
-    const place = await look()
-    const changed = place && store.updateCamera(cameraId, place)
+    const placement = await look()
+    const changed = placement && store.updateCamera(cameraId, placement)
     if (!changed && !isSilent) showWarning(i18n.t('cp.cameras.replaceWithoutPlace'))
     if (!changed?.success) return null
     redraw()
@@ -139,7 +143,7 @@ export async function replacePlacement(
   }
 }
 
-export async function askForCameraBodyType({ store, redraw }: CameraDesk, cameraId: string): Promise<void> {
+export async function askForCameraBodyType({ store, redraw }: CameraCommandContext, cameraId: string): Promise<void> {
   const camera = store.getCamera(cameraId)
   if (!camera) return
   const answer = await askForBodyType({
@@ -154,7 +158,7 @@ export async function askForCameraBodyType({ store, redraw }: CameraDesk, camera
   showSuccess(answer.done)
 }
 
-export async function askForGlobalBodyType({ store, redraw }: CameraDesk): Promise<void> {
+export async function askForGlobalBodyType({ store, redraw }: CameraCommandContext): Promise<void> {
   const answer = await askForBodyType({
     title: i18n.t('cp.cameras.globalBodyTitle'),
     note: i18n.t('cp.cameras.globalBodyNote'),

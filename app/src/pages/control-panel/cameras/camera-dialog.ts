@@ -11,24 +11,24 @@ export interface CameraQuestion {
   readonly subtitle: string
   readonly name: string
   readonly seconds: number
-  /** What stands beside the time. */
+  /** Text beside the time field. */
   readonly timeHint: string
   readonly asksForExpressions: boolean
-  /** For creators alone. */
+  /** Null unless the user is a creator. */
   readonly guide: GuideDraft | null
-  /** False keeps the dialog open. */
+  /** Called with the answer. Returns false to keep the dialog open. */
   readonly accepts: (answer: CameraAnswer) => boolean
 }
 
 export interface CameraAnswer {
   readonly name: string
-  /** Not a number when the user left none. */
+  /** NaN if the time field is empty. */
   readonly seconds: number
   readonly withExpressions: boolean
   readonly guide: GuideDraft | null
 }
 
-/** Undefined when the user backs out. */
+/** Undefined when the user cancels. */
 export async function askForCamera(question: CameraQuestion): Promise<CameraAnswer | undefined> {
   let redraw = () => {}
   const editor = question.guide && new GuideEditor(question.guide, question.name, () => redraw())
@@ -103,7 +103,7 @@ function expressionsBox(): TemplateResult {
   return html`<label class="checkbox"><input type="checkbox" name="expressions" />${i18n.t('cp.cameras.saveExpressions')}</label>`
 }
 
-/** A time that cannot be read, or that lies in the past, becomes the usual one. */
-export function secondsOrUsual(seconds: number): number {
+/** Returns the default time if `seconds` is negative or no number. */
+export function secondsOrDefault(seconds: number): number {
   return seconds >= 0 ? seconds : CAMERA_DEFAULT_TIME
 }

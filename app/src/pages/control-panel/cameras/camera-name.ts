@@ -5,8 +5,8 @@ import type { CameraPatch } from './camera-store.ts'
 import { OfficialCameraGuides } from './guides/official-guides.ts'
 
 /**
- * The name in the user's language. One that only repeats what the framing is called says nothing, unless its creator
- * typed it, and gives way to the camera's own name.
+ * Returns the name in the user's language. Ignores a name that is the same as the framing's, unless the creator has
+ * typed it, and uses the camera's own name instead.
  */
 export function cameraName(camera: CameraRecord): string {
   const { meta, cameraGuide, nameI18n } = camera
@@ -18,7 +18,10 @@ export function cameraName(camera: CameraRecord): string {
   return telling || camera.name || textOf(camera.title) || camera.id || i18n.t('cp.tabCameras')
 }
 
-/** Names by language would hide the new one: they give way in each, also to later news of the camera's package. */
+/**
+ * Sets the new name for all languages: an old name in the user's language would hide it. `isRenamed` keeps it when the
+ * camera's package is updated.
+ */
 export function renaming(camera: CameraRecord, name: string): CameraPatch {
   const hasNames = [camera.nameI18n, camera.cameraGuide?.nameI18n].some(names => OfficialCameraGuides.localized(names))
   if (name === camera.name || !hasNames) return { name }

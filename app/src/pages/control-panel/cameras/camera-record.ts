@@ -1,34 +1,34 @@
-import type { UnknownRecord } from '../../../../../shared/records.ts'
+import { trimmedText, type UnknownRecord } from '../../../../../shared/records.ts'
 import type { Language } from '../../../config/features.ts'
 import { numberOr } from '../workflow/values.ts'
 import { adjustmentsOf, type BodyTypeAdjustments } from './body-types.ts'
 import { type ModelPlacement, placementOf } from './placement.ts'
 
-/** In seconds. */
+/** Seconds. */
 export const CAMERA_DEFAULT_TIME = 0.3
 
 export type TextsByLanguage = Readonly<Partial<Record<Language, string>>>
 
-/** A saved camera: where the model stood. Others' packages carry it as it is, so members that are not known here stay. */
+/** A saved position of the model. Packages contain these records, so unknown members are kept. */
 export interface CameraRecord extends UnknownRecord, ModelPlacement {
   readonly id: string
   readonly name: string
-  /** Files of the expressions that are on while the model moves there. */
+  /** Files of the expressions that are turned on while the model moves to this camera. */
   readonly expressionIds: readonly string[]
   readonly timeInSeconds: number
-  /** Null, or without members, for a camera that follows the adjustment for all. */
+  /** Null or empty if the camera uses the global adjustments. */
   readonly bodyTypeAdjustments: BodyTypeAdjustments | null
-  /** In milliseconds. */
+  /** Milliseconds since 1970. */
   readonly createdAt: number
   readonly source?: string
   readonly meta?: UnknownRecord
   readonly nameI18n?: TextsByLanguage
-  /** What the users of a package are told when they save the camera for their own model. */
+  /** Instructions for the users of a package, who save this camera for their own model. */
   readonly bindingHintI18n?: TextsByLanguage
   readonly cameraGuide?: UnknownRecord
 }
 
-/** Completes a record of any origin. */
+/** Completes a record from storage, a package or a share. */
 export function normalizedCamera(data: object): CameraRecord {
   const given: UnknownRecord = { ...data }
   const { id, name, expressionIds, timeInSeconds, bodyTypeAdjustments, createdAt } = given
@@ -36,7 +36,7 @@ export function normalizedCamera(data: object): CameraRecord {
     ...given,
     ...placementOf(given),
     id: String(id ?? '') || newCameraId(),
-    name: String(name ?? '').trim() || '导入镜头',
+    name: trimmedText(name) || '导入镜头',
     expressionIds: Array.isArray(expressionIds) ? expressionIds.map(String) : [],
     timeInSeconds: numberOr(timeInSeconds, CAMERA_DEFAULT_TIME),
     bodyTypeAdjustments: adjustmentsOf(bodyTypeAdjustments),

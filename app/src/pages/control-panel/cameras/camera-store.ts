@@ -8,12 +8,12 @@ import { type CameraRecord, newCameraId, normalizedCamera } from './camera-recor
 export const CAMERA_FOLDER_KEY = 'cameras'
 
 interface StoredCameras extends CamerasState {
-  /** Others may append a record and save. */
+  /** Other modules may append a record and call `_save`. */
   cameras: CameraRecord[]
   globalBodyType: BodyTypeAdjustments | null
 }
 
-/** What a change of a camera may replace. */
+/** Members that `updateCamera` may replace. */
 const changeable = [
   'name',
   'positionX',
@@ -35,7 +35,7 @@ export type CameraPatch = Partial<Pick<CameraRecord, (typeof changeable)[number]
 export type CameraChange =
   { readonly success: true; readonly camera: CameraRecord } | { readonly success: false; readonly reason: 'not_found' }
 
-/** The user's cameras, for their tab, workflows, live presets and shares alike. */
+/** The user's cameras. Their tab, workflows, live presets and shares all use this store. */
 export class CameraStore {
   readonly state: StoredCameras
   readonly _folderStore = new CPFolderStore(CAMERA_FOLDER_KEY)
@@ -51,12 +51,12 @@ export class CameraStore {
 
   /** The newest first. */
   getCameras(): CameraRecord[] {
-    // The records stay the same objects, so that a change made to one of them is not lost
+    // Keep the same objects, so that changes made to them are not lost
     for (const camera of this.state.cameras) Object.assign(camera, normalizedCamera(camera))
     return [...this.state.cameras].sort((one, other) => other.createdAt - one.createdAt)
   }
 
-  /** The stored record itself. */
+  /** Returns the stored record, not a copy. */
   getCamera(id: string): CameraRecord | null {
     return this.state.cameras.find(camera => camera.id === id) ?? null
   }
@@ -66,7 +66,7 @@ export class CameraStore {
     return { success: true, camera: this.add({ ...data, name, id: newCameraId(), createdAt: Date.now() }) }
   }
 
-  /** With the id under which others know it. */
+  /** Adds a camera that already has an id, such as an imported one. */
   add(data: object): CameraRecord {
     const camera = normalizedCamera(data)
     this.state.cameras.push(camera)
@@ -74,7 +74,7 @@ export class CameraStore {
     return camera
   }
 
-  /** Members that are left out stay as they are. */
+  /** Members that are missing in `patch` stay unchanged. */
   updateCamera(id: string, patch: CameraPatch): CameraChange {
     const camera = this.getCamera(id)
     if (!camera) return { success: false, reason: 'not_found' }
@@ -84,7 +84,7 @@ export class CameraStore {
     return { success: true, camera }
   }
 
-  /** It also leaves its folders. */
+  /** Deletes a camera and removes it from its folders. */
   deleteCamera(id: string): boolean {
     const { cameras } = this.state
     this.state.cameras = cameras.filter(camera => camera.id !== id)
@@ -104,7 +104,7 @@ export class CameraStore {
     this._save()
   }
 
-  /** The camera's own adjustment takes the place of the one for all; they are never added up. */
+  /** Returns the camera's own adjustments, or else the global ones. They are never added up. */
   getEffectiveBodyType({ bodyTypeAdjustments }: Pick<CameraRecord, 'bodyTypeAdjustments'>): BodyTypeAdjustments {
     return hasAdjustments(bodyTypeAdjustments) ? bodyTypeAdjustments : (this.state.globalBodyType ?? {})
   }
@@ -116,8 +116,6 @@ export class CameraStore {
   _save(): void {
     cpStateStore.setCamerasState(this.state)
   }
-
-  // Folders
 
   getFolders(): Folder[] {
     return this._folderStore.getFolders()
@@ -139,7 +137,7 @@ export class CameraStore {
     return this._folderStore.renameFolder(CAMERA_FOLDER_KEY, folderId, name)
   }
 
-  /** Its cameras stay. */
+  /** Deletes the folder but keeps its cameras. */
   deleteFolder(folderId: string): boolean {
     return this._folderStore.deleteFolder(CAMERA_FOLDER_KEY, folderId)
   }
@@ -148,7 +146,7 @@ export class CameraStore {
     return this._folderStore.toggleTrigger(CAMERA_FOLDER_KEY, folderId)
   }
 
-  /** In the order in which they run; may name cameras that are gone. */
+  /** Returns camera ids in the order in which they run. Some of the cameras may have been deleted. */
   getMembers(folderId: string): string[] {
     return this._folderStore.getMembers(CAMERA_FOLDER_KEY, folderId)
   }

@@ -1,6 +1,6 @@
 import type { TabResource, WorkflowExecutionStrategy } from '../resource.ts'
 
-/** The model is at one place at a time. */
+/** Cameras exclude each other, since the model can only be at one position. */
 const common = {
   requiresReload: false,
   preflightDelay: 0,

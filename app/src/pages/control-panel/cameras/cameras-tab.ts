@@ -1,6 +1,6 @@
 import { html, type TemplateResult } from 'lit-html'
 import { showSuccess } from '../../../utils/toast.ts'
-import { addCard, type CardPlace } from '../cards/card.ts'
+import { addCard, type CardSection } from '../cards/card.ts'
 import { cardResource } from '../cards/card-resources.ts'
 import type { CardView } from '../cards/card-rows.ts'
 import { type CardActions, CPCardTab } from '../cards/card-tab.ts'
@@ -20,10 +20,10 @@ import { cameraStoreInstance } from './camera-store.ts'
 import { cameraStrategy } from './camera-strategy.ts'
 import { camerasToolbar } from './cameras-toolbar.ts'
 import type { GuideDraft } from './guides/guide-draft.ts'
-import { CameraMotion, type MoveWords, type StopResult } from './motion/camera-motion.ts'
+import { CameraMotion, type MoveMessages, type StopResult } from './motion/camera-motion.ts'
 import { liveCameraStage } from './motion/camera-stage.ts'
 import { splitCameras } from './official-cameras.ts'
-import { OfficialFold, officialSection } from './official-section.ts'
+import { OfficialSectionState, officialSection } from './official-section.ts'
 import './cameras.css'
 
 declare module '../panel.ts' {
@@ -42,12 +42,15 @@ const texts = {
   deleted: 'cp.folder.deleted',
 }
 
-/** Saved places of the model. A click moves it there, one on a folder through all that are in it. */
+/**
+ * Saved positions of the model. A click on a camera moves the model there, and a click on a folder runs all its
+ * cameras.
+ */
 export class CPCamerasTab extends CPCardTab<CameraRecord> {
   readonly _store = cameraStoreInstance
-  readonly #fold = new OfficialFold()
+  readonly #fold = new OfficialSectionState()
   readonly #motion: CameraMotion
-  readonly #desk: commands.CameraDesk
+  readonly #commandContext: commands.CameraCommandContext
   #drawing: ReturnType<typeof setTimeout> | undefined
 
   constructor(cp: Panel) {
@@ -55,7 +58,7 @@ export class CPCamerasTab extends CPCardTab<CameraRecord> {
     const stage = liveCameraStage(cp)
     const motion = new CameraMotion({ store: this._store, stage, onChange: () => this.#redrawSoon() })
     this.#motion = motion
-    this.#desk = {
+    this.#commandContext = {
       store: this._store,
       stage,
       look: () => motion.look(),
@@ -80,13 +83,11 @@ export class CPCamerasTab extends CPCardTab<CameraRecord> {
     this.#motion.forgetCamera()
   }
 
-  // Moving the model
-
-  restoreCamera(cameraId: string, words?: MoveWords): Promise<void> {
+  restoreCamera(cameraId: string, words?: MoveMessages): Promise<void> {
     return this.#motion.restoreCamera(cameraId, words)
   }
 
-  runFolder(folderId: string, words?: MoveWords): Promise<void> {
+  runFolder(folderId: string, words?: MoveMessages): Promise<void> {
     return this.#motion.runFolder(folderId, words)
   }
 
@@ -107,8 +108,6 @@ export class CPCamerasTab extends CPCardTab<CameraRecord> {
     return runs ? this.runFolder(folderId) : this.openFolder(folderId)
   }
 
-  // Saving and changing cameras
-
   protected readonly actions: CardActions = {
     tab: {
       'stop-camera': () => this.stopCamera(),
@@ -128,7 +127,7 @@ export class CPCamerasTab extends CPCardTab<CameraRecord> {
   }
 
   promptSaveCamera(): Promise<void> {
-    return commands.askAndSaveCamera(this.#desk)
+    return commands.askAndSaveCamera(this.#commandContext)
   }
 
   saveCurrentCamera(
@@ -137,31 +136,31 @@ export class CPCamerasTab extends CPCardTab<CameraRecord> {
     seconds: number = CAMERA_DEFAULT_TIME,
     guide: Partial<GuideDraft> = {},
   ): Promise<CameraRecord | null> {
-    return commands.saveCamera(this.#desk, { name, withExpressions, seconds, guide })
+    return commands.saveCamera(this.#commandContext, { name, withExpressions, seconds, guide })
   }
 
   showEditCameraDialog(cameraId: string): Promise<void> {
-    return commands.askAndChangeCamera(this.#desk, cameraId)
+    return commands.askAndChangeCamera(this.#commandContext, cameraId)
   }
 
   showCurrentPosition(): Promise<void> {
-    return commands.showPlacement(this.#desk)
+    return commands.showPlacement(this.#commandContext)
   }
 
-  /** The camera takes the place that the model has now. `silent`: the caller tells how it went. */
+  /** Saves the model's current position in an existing camera. With `silent`, the caller shows the result. */
   updateCameraFromCurrent(
     cameraId: string,
     { silent = false }: { readonly silent?: boolean } = {},
   ): Promise<CameraRecord | null> {
-    return commands.replacePlacement(this.#desk, cameraId, silent)
+    return commands.replacePlacement(this.#commandContext, cameraId, silent)
   }
 
   showBodyTypeDialog(cameraId: string): Promise<void> {
-    return commands.askForCameraBodyType(this.#desk, cameraId)
+    return commands.askForCameraBodyType(this.#commandContext, cameraId)
   }
 
   showGlobalBodyTypeDialog(): Promise<void> {
-    return commands.askForGlobalBodyType(this.#desk)
+    return commands.askForGlobalBodyType(this.#commandContext)
   }
 
   async deleteCamera(cameraId: string): Promise<void> {
@@ -181,8 +180,6 @@ export class CPCamerasTab extends CPCardTab<CameraRecord> {
     this.redraw()
   }
 
-  // What workflows know of the cameras
-
   protected allCards(): readonly CameraRecord[] {
     return this._store.getCameras()
   }
@@ -195,14 +192,12 @@ export class CPCamerasTab extends CPCardTab<CameraRecord> {
     return cameraStrategy(resource)
   }
 
-  // Drawing
-
-  /** For those who have changed the store. */
+  /** Call this after a change of the store. */
   _renderGrid(): void {
     this.redraw()
   }
 
-  /** The next move is on its way to VTube Studio before anything is drawn. */
+  /** Redraws a moment later, so that the next move reaches VTube Studio first. */
   #redrawSoon(): void {
     this.#drawing ??= setTimeout(() => {
       this.#drawing = undefined
@@ -239,8 +234,6 @@ export class CPCamerasTab extends CPCardTab<CameraRecord> {
         hint: this.t('cp.cameras.addCardHint'),
         className: 'cp-cam-card',
       }),
-      // The toolbar saves a camera from anywhere
-      addsOnlyFirst: true,
       opensAlone: true,
       ...(isOpen ? {} : { below: officialSection(isCollapsed, officialCards, this.rows) }),
     })
@@ -250,7 +243,7 @@ export class CPCamerasTab extends CPCardTab<CameraRecord> {
     return camera.id
   }
 
-  protected cardAt(camera: CameraRecord, place: CardPlace): CardView {
+  protected cardAt(camera: CameraRecord, place: CardSection): CardView {
     const onAir = this.#motion.camera?.id === camera.id ? this.#motion.camera : null
     return cameraCard(camera, place, onAir && (onAir.isMoving ? 'moving' : 'on air'))
   }

@@ -57,7 +57,7 @@ function titleOf(tab: CPTabBase, { label, preset = '' }: BodyTypeAdjustments): s
   return tab.t('cp.cameras.currentBodyCompTitle', '', { name: inUserLanguage(label || preset) })
 }
 
-/** Pink, for it ends what viewers see. */
+/** Pink, like all buttons that end what viewers see. */
 function stopButton(tab: CPTabBase, state: CameraMotion['state']): TemplateResult {
   const isStopping = state === 'stopping'
   const title = tab.t(isStopping ? 'cp.cameras.stoppingTitle' : 'cp.cameras.stopExecutionTitle')

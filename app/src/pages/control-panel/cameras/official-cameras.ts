@@ -5,11 +5,11 @@ import type { CameraRecord } from './camera-record.ts'
 export interface CameraSides {
   readonly own: readonly CameraRecord[]
   readonly ownFolders: readonly Folder[]
-  /** What live presets brought along, each once. */
+  /** Cameras that live presets have installed, without duplicates. */
   readonly official: readonly CameraRecord[]
 }
 
-/** The user's cameras stand apart from those that live presets install and remove. */
+/** Separates the user's cameras from those that live presets install and remove. */
 export function splitCameras(
   cameras: readonly CameraRecord[],
   folders: readonly Folder[],
@@ -31,7 +31,7 @@ function isOfficialCamera({ source, meta }: CameraRecord): boolean {
   return ['official_live_preset', 'official_live_preset_runtime'].includes(origin)
 }
 
-/** The second is the first as an earlier version read it, in the wrong encoding. */
+/** Names of folders with official cameras. An earlier version saved the second one in the wrong encoding. */
 const officialNames = ['官方预设', '瀹樻柟棰勮\u{e195}']
 
 function isOfficialFolder({ source, name }: Folder): boolean {

@@ -2,15 +2,15 @@ import { html, nothing, type TemplateResult } from 'lit-html'
 import { icon } from '../../../components/icon.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { readStored, writeStored } from '../../../services/stored-json.ts'
-import { scopeOf } from '../cards/card-hands.ts'
+import { scopeOf } from '../cards/card-drag.ts'
 import type { CardRows, CardView } from '../cards/card-rows.ts'
 import { heading } from '../cards/sections.ts'
 import { cardKinds } from '../tab-definitions.ts'
 
 const storageKey = 'cp_cameras_official_collapsed'
 
-/** Whether the cameras of live presets are hidden. They are, until the user wants them. */
-export class OfficialFold {
+/** Remembers whether the cameras of live presets are collapsed, which is the default. */
+export class OfficialSectionState {
   #isCollapsed = readStored(storageKey) !== 0
 
   get isCollapsed(): boolean {
@@ -29,7 +29,7 @@ export function officialSection(
   rows: CardRows,
 ): TemplateResult | typeof nothing {
   if (cards.length === 0) return nothing
-  const sign = html`
+  const toggleButton = html`
     <button class="btn btn-ghost btn-sm cp-official-toggle" type="button" data-cp-action="toggle-official-cameras"
       data-cp-interactive="1" aria-expanded=${!isCollapsed}
     >${icon(isCollapsed ? 'chevron-right' : 'chevron-down')}${i18n.t(isCollapsed ? 'cp.cameras.expand' : 'cp.cameras.collapse')}</button>
@@ -37,7 +37,7 @@ export function officialSection(
   return html`
     <div class="cp-grid-divider"></div>
     <section class="cp-grid-section">
-      ${heading({ title: i18n.t('cp.cameras.officialPresets'), sign, count: cards.length })}
+      ${heading({ title: i18n.t('cp.cameras.officialPresets'), titleIcon: toggleButton, count: cards.length })}
       ${isCollapsed ? nothing : rows.grid(cards, { id: 'cp-cameras-official-grid', scope: scopeOf(cardKinds.cameras) })}
     </section>
   `

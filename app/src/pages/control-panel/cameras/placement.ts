@@ -2,12 +2,12 @@ import { clamp } from '../../../../../shared/numbers.ts'
 import type { ModelPosition } from '../../../../bridge/control-panel.ts'
 import { numberOr } from '../workflow/values.ts'
 
-/** Where the model stands, in the numbers of VTube Studio. */
+/** The model's position, rotation and size in VTube Studio's units. */
 export type ModelPlacement = ModelPosition
 
-export const usualPlacement: ModelPlacement = { positionX: 0, positionY: 0, rotation: 0, size: 0 }
+export const defaultPlacement: ModelPlacement = { positionX: 0, positionY: 0, rotation: 0, size: 0 }
 
-/** What cannot be read counts as 0. */
+/** Missing and invalid numbers become 0. */
 export function placementOf(values: object): ModelPlacement {
   const { positionX, positionY, rotation, size }: { readonly [Member in keyof ModelPlacement]?: unknown } = values
   return {
@@ -18,7 +18,7 @@ export function placementOf(values: object): ModelPlacement {
   }
 }
 
-/** The way from one angle to another on the shorter side. Half a turn keeps its direction. */
+/** Returns the shorter way from one angle to another, in degrees. Keeps the direction for exactly half a turn. */
 export function shortestTurn(from: number, to: number): number {
   const turn = wholeTurn(to) - wholeTurn(from)
   if (turn > 180) return turn - 360
@@ -29,7 +29,7 @@ function wholeTurn(angle: number): number {
   return ((angle % 360) + 360) % 360
 }
 
-/** How far two placements lie apart, in each of their numbers. */
+/** Returns the difference of two placements in each of their numbers. */
 export function distance(one: ModelPlacement, other: ModelPlacement): ModelPlacement {
   return {
     positionX: Math.abs(other.positionX - one.positionX),
@@ -48,7 +48,7 @@ export function isWithin(length: ModelPlacement, limits: ModelPlacement): boolea
   )
 }
 
-/** `share` of the way, from 0 to 1. */
+/** Returns the placement at `share` of the way, from 0 to 1. */
 export function between(from: ModelPlacement, to: ModelPlacement, share: number): ModelPlacement {
   const mix = (start: number, end: number) => start + (end - start) * share
   return {
@@ -59,15 +59,15 @@ export function between(from: ModelPlacement, to: ModelPlacement, share: number)
   }
 }
 
-/** Less than a viewer could see: there is nothing to move. */
+/** Viewers can't see a smaller difference, so the model needn't be moved. */
 export const unseenDistance: ModelPlacement = { positionX: 0.003, positionY: 0.003, rotation: 0.01, size: 0.003 }
 
-/** A model that moves no farther between two looks stands still. */
+/** A model that moves less than this between two checks counts as standing still. */
 export const restingDistance: ModelPlacement = { positionX: 0.16, positionY: 0.16, rotation: 0.24, size: 0.16 }
 
 /**
- * The least change that is worth a frame of its own: somewhat less than what a frame brings on average, so that a slow
- * move does not send the same place again and again.
+ * Returns the smallest change that is worth a frame. It is a little less than the average change per frame, so that a
+ * slow move doesn't send the same position again and again.
  */
 export function frameThreshold(way: ModelPlacement, durationMs: number, frameMs: number): ModelPlacement {
   const frames = Math.max(1, Math.round(Math.max(1, durationMs) / Math.max(1, frameMs)))
@@ -83,7 +83,7 @@ export function frameThreshold(way: ModelPlacement, durationMs: number, frameMs:
 export interface FrameRhythm {
   /** Milliseconds from one frame to the next. */
   readonly everyMs: number
-  /** In which VTube Studio moves the model to the frame's place: longer than the frame, so that it never stands still. */
+  /** Time in which VTube Studio moves the model to the frame's position. Longer than a frame, to avoid stops. */
   readonly seconds: number
 }
 

@@ -1,27 +1,27 @@
 import type { Folder } from '../folder-store.ts'
 
 export interface CardsToArrange<Card> {
-  /** In the order in which they are to stand. */
+  /** Cards in display order. */
   readonly cards: readonly Card[]
   readonly idOf: (card: Card) => string
   readonly folders: readonly Folder[]
-  /** Card ids in the folder's own order; may name cards that are gone. */
+  /** Returns the ids of a folder's cards in the folder's order. Some of the cards may no longer exist. */
   readonly membersOf: (folderId: string) => readonly string[]
   readonly isFavorite: (card: Card) => boolean
   readonly isFavoriteFolder: (folder: Folder) => boolean
   readonly openFolderId: string | null
-  /** Favourite folders also keep their place among the folders. */
+  /** Shows favourite folders among the other folders, too. */
   readonly repeatsFavoriteFolders: boolean
-  /** An open folder takes the place of everything else. */
+  /** Hides all other sections while a folder is open. */
   readonly opensAlone: boolean
 }
 
-/** Which cards stand in which section. A card that folders refer to stands among the others all the same. */
+/** The sections of a tab and their cards. Cards in folders are also among the main cards. */
 export interface Arrangement<Card> {
   readonly favoriteFolders: readonly Folder[]
   readonly favorites: readonly Card[]
   readonly folders: readonly Folder[]
-  /** Those outside, or those inside the folder that is open. */
+  /** All cards that aren't favourites, or the cards of the open folder. */
   readonly main:
     | {
         readonly kind: 'assets'
@@ -47,7 +47,7 @@ export function arrange<Card>(given: CardsToArrange<Card>): Arrangement<Card> {
   }
 }
 
-/** A folder that is gone counts as closed, or nothing would lead back out of it. */
+/** Returns the open folder with its cards. Null if the folder no longer exists: the user couldn't leave it. */
 function openFolder<Card>({ cards, idOf, folders, membersOf, openFolderId }: CardsToArrange<Card>) {
   const folder = folders.find(({ id }) => id === openFolderId)
   if (!folder) return null

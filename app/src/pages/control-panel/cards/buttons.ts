@@ -9,9 +9,9 @@ export interface ToolbarButton {
   readonly action: string
   readonly label: string
   readonly title: string
-  /** Name of a picture, and the emoji that it covers. */
+  /** Name of the icon, and the emoji that it replaces. */
   readonly icon: readonly [name: string, emoji: string]
-  /** More classes by which others know the button. */
+  /** CSS classes beside the button's own. */
   readonly className?: string
 }
 
@@ -30,17 +30,17 @@ export function createFolderButton(): TemplateResult {
 export interface CardButton {
   readonly action: string
   readonly title: string
-  /** A word beside the picture, where there is room for it. */
+  /** Text beside the icon. */
   readonly label?: string
   readonly icon: readonly [name: string, emoji: string]
-  /** More classes by which others know the button. */
+  /** CSS classes beside the button's own. */
   readonly className?: string
   readonly isOn?: boolean
-  /** More data attributes than the card's id. */
+  /** Data attributes beside the card's id. */
   readonly data?: Readonly<Record<string, string>>
 }
 
-/** A click on it never counts as one on the card. */
+/** Returns a button whose clicks don't trigger the card around it. */
 export function cardButton(card: CardRef, button: CardButton): TemplateResult {
   const { action, title, label = '', className = '', isOn = false, data = {} } = button
   return html`
@@ -55,7 +55,7 @@ export function favoriteButton(card: CardRef): TemplateResult {
   return star('toggle-favorite', isFavorite, i18n.t('cp.favorite'), { [card.idKey]: card.id })
 }
 
-/** Filled while the card or folder is a favourite. */
+/** Returns the star button, filled for a favourite card or folder. */
 export function star(
   action: string,
   isFavorite: boolean,

@@ -3,30 +3,30 @@ import { showError } from '../../../utils/toast.ts'
 import type { CardKind } from '../tab-definitions.ts'
 import { selectorOf } from './card-kind.ts'
 
-/** What names the action of a click. */
+/** Elements that name the action of a click. */
 export const ACTION_SELECTOR = '[data-cp-action]'
 
-/** What is clicked for itself and not for the card around it. */
+/** Elements whose clicks don't trigger the card around them. */
 export const INTERACTIVE_SELECTOR = '[data-cp-interactive="1"], [data-no-wf-drop], button, input, select, textarea, a'
 
-/** What the values of `data-cp-action` do. */
+/** Handlers of clicks, by the value of `data-cp-action`. */
 export interface CardActions {
   readonly tab: Readonly<Record<string, () => unknown>>
-  /** Those on cards, with the card's id. */
+  /** Handlers of buttons on a card. */
   readonly card: Readonly<Record<string, (id: string, button: HTMLElement) => unknown>>
 }
 
 export interface CardClicks extends CardActions {
-  /** Those on folders, and on cards inside one. */
+  /** Handlers of buttons on a folder, or on a card inside a folder. */
   readonly folder: Readonly<Record<string, (folderId: string, cardId: string) => unknown>>
   readonly clickCard: (id: string, element: HTMLElement) => unknown
   readonly clickFolder: (folderId: string) => unknown
 }
 
-/** What a click asks for, or null when it is for nobody here. */
-export function workOfClick(target: HTMLElement, kind: CardKind, clicks: CardClicks): (() => unknown) | null {
+/** Returns the handler of a click, or null if the click hits neither a button nor a card. */
+export function handlerOf(target: HTMLElement, kind: CardKind, clicks: CardClicks): (() => unknown) | null {
   const button = target.closest<HTMLElement>(ACTION_SELECTOR)
-  const work = button && workOfButton(button, kind, clicks)
+  const work = button && buttonHandler(button, kind, clicks)
   if (work) return work
   const card = target.closest<HTMLElement>('.cp-card')
   if (!card || target.closest(INTERACTIVE_SELECTOR)) return null
@@ -35,7 +35,7 @@ export function workOfClick(target: HTMLElement, kind: CardKind, clicks: CardCli
   return cardId ? () => clicks.clickCard(cardId, card) : null
 }
 
-function workOfButton(button: HTMLElement, kind: CardKind, clicks: CardClicks): (() => unknown) | null {
+function buttonHandler(button: HTMLElement, kind: CardKind, clicks: CardClicks): (() => unknown) | null {
   const action = button.dataset.cpAction ?? ''
   const forTab = own(clicks.tab, action)
   if (forTab) return forTab
@@ -51,8 +51,8 @@ function own<Value>(table: Readonly<Record<string, Value>>, name: string): Value
   return Object.hasOwn(table, name) ? table[name] : undefined
 }
 
-/** No action may fail without a word. */
-export async function attempt(work: () => unknown): Promise<void> {
+/** Runs a click handler, and shows the error if it fails. */
+export async function runHandler(work: () => unknown): Promise<void> {
   try {
     await work()
   } catch (error) {

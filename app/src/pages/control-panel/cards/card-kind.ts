@@ -8,7 +8,7 @@ export function selectorOf({ idKey }: CardKind): string {
   return `[data-${idKey.replace(/[A-Z]/g, letter => `-${letter.toLowerCase()}`)}]`
 }
 
-/** Under this key the user's data of a folder stand beside those of the cards. */
+/** Returns the key under which `CPUserData` stores a folder's data, beside the data of cards. */
 export function folderDataKey(folderId: string): string {
   return `folder:${folderId}`
 }

@@ -3,7 +3,7 @@ import type { Folder } from '../folder-store.ts'
 import type { TabResource } from '../resource.ts'
 import type { CardKind } from '../tab-definitions.ts'
 
-/** What others learn of a card: workflows, key bindings and shares. */
+/** Describes a card for workflows, keyboard shortcuts and shares. */
 export function cardResource(kind: CardKind, id: string, name: string, raw: UnknownRecord): TabResource {
   return {
     id,

@@ -1,50 +1,49 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { keyed } from 'lit-html/directives/keyed.js'
-import { inBlocks } from '../../../components/blocks.ts'
-import { drawInSight } from '../../../components/while-near.ts'
+import { lazyBlocks, renderVisibleBlocks } from '../../../components/lazy-list.ts'
 
-/** A card as it stands among others. */
+/** A card of a grid, drawn only when needed. */
 export interface CardView {
   readonly id: string
-  /** Far from sight, where it has no place, its frame and its name are enough. */
-  readonly draw: (place: PlaceInGrid | null) => TemplateResult
+  /** Draws the card. Without a position the card is far from view, and only its frame and name are drawn. */
+  readonly draw: (position: GridPosition | null) => TemplateResult
 }
 
-/** Who hears the page is told of near cards alone, and learns from them how many there are. */
-export interface PlaceInGrid {
+/** Position of a card for screen readers, which only know the cards near the view. */
+export interface GridPosition {
   readonly number: number
   readonly count: number
 }
 
-interface GridMarks {
-  /** Where others look for it. */
+interface GridAttributes {
+  /** Element id of the grid. */
   readonly id?: string
-  /** Marks the grids between whose cards one can be dragged to another place. */
+  /** Cards can be dragged between grids with the same scope. */
   readonly scope?: string
 }
 
-/** So many are drawn while the page is too young to know how many stand in a row. */
-const cardsAtFirst = 24
+/** Number of cards drawn before the number of columns is known. */
+const initialCards = 24
 
-/** Lays out the cards of a tab in as many columns as find room. There can be thousands. */
+/** Lays out the cards of a tab in as many columns as fit. A tab can have thousands of cards. */
 export class CardRows {
   readonly #redraw: () => void
-  #widths: ResizeObserver | undefined
-  /** Held weakly: the tab outlives its cards on the page, which can be thousands. */
-  #measured: WeakRef<Element> | undefined
+  #widthObserver: ResizeObserver | undefined
+  /** A weak reference, since the tab outlives its cards on the page, which can be thousands. */
+  #observedGrid: WeakRef<Element> | undefined
   #columns = 0
-  /** The browser remembers how high each block was. With other columns that is wrong, so all blocks are new. */
-  #widthsSeen = 0
-  /** In pixels. Rows that were never seen take as much room, or the list would creep while it fills. */
+  /** Counts changes of the column count. Each one makes new blocks, since the browser caches the height of a block. */
+  #layoutVersion = 0
+  /** Height in pixels, also used for rows that were never visible. Otherwise the list would shift while it loads. */
   #cardHeight = 0
 
   constructor(redraw: () => void) {
     this.#redraw = redraw
   }
 
-  grid(cards: readonly CardView[], { id, scope }: GridMarks = {}): TemplateResult {
-    const blocks = inBlocks({
-      entries: this.#columns ? cards : cards.slice(0, cardsAtFirst),
+  grid(cards: readonly CardView[], { id, scope }: GridAttributes = {}): TemplateResult {
+    const blocks = lazyBlocks({
+      entries: this.#columns ? cards : cards.slice(0, initialCards),
       columns: this.#columns || 1,
       className: 'cp-grid-cards',
       keyOf: card => card.id,
@@ -52,38 +51,41 @@ export class CardRows {
     })
     return html`
       <div class="cp-grid-cards" id=${id ?? nothing} data-cp-reorder-scope=${scope ?? nothing}
-        style=${this.#cardHeight ? `--card-height: ${this.#cardHeight}px` : nothing}>${keyed(this.#widthsSeen, blocks)}</div>
+        style=${this.#cardHeight ? `--card-height: ${this.#cardHeight}px` : nothing}>${keyed(this.#layoutVersion, blocks)}</div>
     `
   }
 
-  /** After each drawing. The browser tells of a width before it shows it, so nobody sees a block whose last row has gaps. */
-  follow(place: HTMLElement): void {
-    const grid = place.querySelector('.cp-grid-cards')
-    if (grid === (this.#measured?.deref() ?? null)) return
-    this.#measured = grid ? new WeakRef(grid) : undefined
-    this.#widths?.disconnect()
-    const held = new WeakRef(place)
+  /**
+   * Call this after each redraw. It watches the grid's width, and redraws before the browser shows a last row with
+   * gaps.
+   */
+  observe(position: HTMLElement): void {
+    const grid = position.querySelector('.cp-grid-cards')
+    if (grid === (this.#observedGrid?.deref() ?? null)) return
+    this.#observedGrid = grid ? new WeakRef(grid) : undefined
+    this.#widthObserver?.disconnect()
+    const containerRef = new WeakRef(position)
     let width = 0
-    this.#widths = new ResizeObserver(([entry]) => {
-      const shown = held.deref()
-      // A closed panel has no width
-      if (!shown || !entry || entry.contentRect.width === 0 || entry.contentRect.width === width) return
+    this.#widthObserver = new ResizeObserver(([entry]) => {
+      const container = containerRef.deref()
+      // The width is 0 while the panel is closed
+      if (!container || !entry || entry.contentRect.width === 0 || entry.contentRect.width === width) return
       width = entry.contentRect.width
-      this.#measure(shown, entry.target)
+      this.#measure(container, entry.target)
     })
-    if (grid) this.#widths.observe(grid)
+    if (grid) this.#widthObserver.observe(grid)
   }
 
-  #measure(place: HTMLElement, grid: Element): void {
+  #measure(position: HTMLElement, grid: Element): void {
     const columns = getComputedStyle(grid).gridTemplateColumns.split(' ').length
-    const cards = place.querySelectorAll('.list-block:not(.is-far) > .cp-card:not(.cp-folder-card)')
+    const cards = position.querySelectorAll('.list-block:not(.is-far) > .cp-card:not(.cp-folder-card)')
     const heights = Array.from(cards, card => card.getBoundingClientRect().height)
     const cardHeight = heights.length > 0 ? Math.min(...heights) : this.#cardHeight
     if (columns === this.#columns && cardHeight === this.#cardHeight) return
-    if (this.#columns !== 0 && columns !== this.#columns) this.#widthsSeen += 1
+    if (this.#columns !== 0 && columns !== this.#columns) this.#layoutVersion += 1
     this.#columns = columns
     this.#cardHeight = cardHeight
     this.#redraw()
-    drawInSight(place)
+    renderVisibleBlocks(position)
   }
 }

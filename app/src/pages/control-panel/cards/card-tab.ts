@@ -10,14 +10,14 @@ import { type ClickMeta, CPTabBase, type TabShareImport } from '../tab-base.ts'
 import type { CardKind } from '../tab-definitions.ts'
 import { cpUserData } from '../user-data.ts'
 import { arrange } from './arrangement.ts'
-import type { CardPlace } from './card.ts'
-import { attempt, type CardActions, type CardClicks, workOfClick } from './card-clicks.ts'
-import { CardHands, scopeOf } from './card-hands.ts'
+import type { CardSection } from './card.ts'
+import { type CardActions, type CardClicks, handlerOf, runHandler } from './card-clicks.ts'
+import { CardDragHandler, scopeOf } from './card-drag.ts'
 import { folderDataKey } from './card-kind.ts'
 import { folderResource } from './card-resources.ts'
 import { CardRows, type CardView } from './card-rows.ts'
-import { carryOutDrop, type Drop } from './drop.ts'
-import { askForFolder, askForFolderName, askToDeleteFolder, type FolderPlace } from './folder-dialogs.ts'
+import { applyDrop, type Drop } from './drop.ts'
+import { askForFolder, askForFolderName, askToDeleteFolder, type FolderContext } from './folder-dialogs.ts'
 import type { FolderTexts } from './folder-texts.ts'
 import { keepingFocus } from './keep-focus.ts'
 import { renderFolderSections, type SectionTitles } from './sections.ts'
@@ -32,34 +32,34 @@ export interface CardTabRules {
 }
 
 export interface CardGrid<Card> {
-  /** In the order in which they are to stand. */
+  /** Cards to show, in this order. */
   readonly cards: readonly Card[]
-  /** Stands first among the cards. */
+  /** First card of the grid. Adds new cards. */
   readonly addCard?: TemplateResult
-  /** It only invites to the first card. */
-  readonly addsOnlyFirst?: boolean
-  /** Other titles than the usual ones. */
+  /** Titles that replace the default ones. */
   readonly titles?: Partial<SectionTitles>
   readonly gridIds?: { readonly assets: string; readonly folder: string }
   readonly countsAssets?: boolean
   readonly repeatsFavoriteFolders?: boolean
-  /** Where not all folders have a card here. */
+  /** Folders to show. Default: all. */
   readonly folders?: readonly Folder[]
-  /** An open folder takes the place of everything else. */
+  /** Hides all other sections while a folder is open. */
   readonly opensAlone?: boolean
-  /** Stands below the other sections, with cards of its own. */
+  /** A section with cards of its own, below the others. */
   readonly below?: TemplateResult | typeof nothing
-  /** Nothing but the card that adds others. Usual where there are no cards, whatever folders there are. */
+  /** Shows only `addCard`. Default: when there are no cards, even if there are folders. */
   readonly isEmpty?: boolean
 }
 
-/** A tab whose cards the user sorts into favourites and folders, names, orders, binds to keys and drags. */
+/**
+ * Base class of tabs whose cards can be favourites, sorted into folders, renamed, reordered, dragged and bound to keys.
+ */
 export abstract class CPCardTab<Card> extends CPTabBase {
   readonly kind: CardKind
   readonly _folderStore: CPFolderStore
   _activeFolderId: string | null = null
   readonly #folderTexts: FolderTexts
-  readonly #hands: CardHands
+  readonly #dragHandler: CardDragHandler
   protected readonly rows = new CardRows(() => this.redraw())
 
   constructor(cp: Panel, { kind, folderStore, folderTexts }: CardTabRules) {
@@ -67,18 +67,16 @@ export abstract class CPCardTab<Card> extends CPTabBase {
     this.kind = kind
     this._folderStore = folderStore
     this.#folderTexts = folderTexts
-    this.#hands = new CardHands(kind, {
+    this.#dragHandler = new CardDragHandler(kind, {
       hasOpenFolder: () => this.getFolders().some(({ id }) => id === this._activeFolderId),
       drop: (drop, cardId, targetId, shownIds) => this.#drop(drop, cardId, targetId, shownIds),
     })
   }
 
-  // What makes the tab what it is
-
-  /** The whole tab. Drawn as often as something changes. */
+  /** Returns the content of the whole tab. Called for every redraw. */
   protected abstract view(): TemplateResult
   protected abstract idOf(card: Card): string
-  protected abstract cardAt(card: Card, place: CardPlace): CardView
+  protected abstract cardAt(card: Card, section: CardSection): CardView
   protected abstract folderCard(folder: Folder): TemplateResult
 
   protected abstract readonly actions: CardActions
@@ -87,26 +85,24 @@ export abstract class CPCardTab<Card> extends CPTabBase {
     return this.openFolder(folderId)
   }
 
-  /** Everything that workflows, key bindings and shares may use, also what the grid leaves out. */
+  /** Returns all cards that workflows, shortcuts and shares may use, including those that the grid hides. */
   protected abstract allCards(): readonly Card[]
   protected abstract resourceOf(card: Card): TabResource
   protected folderResource(folder: Folder): TabResource {
     return folderResource(this.kind, folder)
   }
 
-  /** Which folders count, where each model has its own. */
+  /** Key of the current folders in the store: a model, if each model has its own folders. */
   protected folderKey(): string {
     return '__global__'
   }
 
-  // Drawing
-
-  /** Asked by the panel. A tab that reads its cards when it is first seen begins here; `redraw` does not. */
+  /** Called when the panel shows the tab. Tabs that load their cards on first use start here, not in `redraw`. */
   render(container: HTMLElement): void {
     this.#draw(container)
   }
 
-  /** After a change. Draws nothing while another tab has the place. */
+  /** Draws the tab again after a change. Does nothing while another tab is shown. */
   redraw(): void {
     const container = this.getContainer()
     if (container && this.isShown()) this.#draw(container)
@@ -118,10 +114,10 @@ export abstract class CPCardTab<Card> extends CPTabBase {
 
   #draw(container: HTMLElement): void {
     keepingFocus(container, this.kind, () => render(this.view(), container))
-    this.rows.follow(container)
+    this.rows.observe(container)
   }
 
-  /** Favourites, folders and the other cards. */
+  /** Returns the sections with favourites, folders and the other cards. */
   protected cardGrid(grid: CardGrid<Card>): TemplateResult {
     const { tabId } = this.kind
     const { addCard = nothing, isEmpty = grid.cards.length === 0, opensAlone = false } = grid
@@ -146,11 +142,10 @@ export abstract class CPCardTab<Card> extends CPTabBase {
     const content = renderFolderSections(arrangement, {
       rows: this.rows,
       reorderScope: scopeOf(this.kind),
-      cardAt: (card, place) => this.cardAt(card, place),
+      cardAt: (card, section) => this.cardAt(card, section),
       folderCard: folder => this.folderCard(folder),
-      // Among the materials of a workflow there is nothing to add
+      // A workflow's list of materials can't add cards
       addCard: this.embeddedIn?.isConnected ? nothing : addCard,
-      addsOnlyFirst: grid.addsOnlyFirst ?? false,
       opensAlone,
       isFolderEmpty: this._activeFolderId !== null && this.#isEmpty(this._activeFolderId),
       titles: { ...titles, ...grid.titles },
@@ -160,16 +155,14 @@ export abstract class CPCardTab<Card> extends CPTabBase {
     return this.cardArea(html`${content}${grid.below ?? nothing}`)
   }
 
-  /** Only in here cards can be dragged and used by keyboard. */
+  /** Wraps the cards in the element that handles drags and keys. */
   protected cardArea(content: TemplateResult): TemplateResult {
-    const hands = this.#hands
+    const dragHandler = this.#dragHandler
     return html`
-      <div class="cp-card-area" @keydown=${hands} @dragstart=${hands} @dragover=${hands} @dragleave=${hands}
-        @drop=${hands} @dragend=${hands}>${content}</div>
+      <div class="cp-card-area" @keydown=${dragHandler} @dragstart=${dragHandler} @dragover=${dragHandler} @dragleave=${dragHandler}
+        @drop=${dragHandler} @dragend=${dragHandler}>${content}</div>
     `
   }
-
-  // Workflows, key bindings and shares
 
   override listWorkflowResources(): readonly TabResource[] {
     const { source } = this.kind
@@ -190,13 +183,11 @@ export abstract class CPCardTab<Card> extends CPTabBase {
     })
   }
 
-  // What the user does
-
-  /** The first click of a double click has been answered: another would take back what it did. */
+  /** Ignores the second click of a double click, which would undo the first. */
   override handleClick(event: MouseEvent, { doubleClick = false }: ClickMeta = {}): boolean {
     if (doubleClick) return false
-    const work = workOfClick(event.target as HTMLElement, this.kind, this.#clicks())
-    if (work) void attempt(work)
+    const work = handlerOf(event.target as HTMLElement, this.kind, this.#clicks())
+    if (work) void runHandler(work)
     return work !== null
   }
 
@@ -229,7 +220,7 @@ export abstract class CPCardTab<Card> extends CPTabBase {
     return { folderStore: this._folderStore, folderKey: this.folderKey(), afterImport }
   }
 
-  /** Somebody else's cards came in. */
+  /** Called after a share was imported. */
   protected afterShareImport(_share: ImportedShare): unknown {
     return this.redraw()
   }
@@ -239,10 +230,10 @@ export abstract class CPCardTab<Card> extends CPTabBase {
     this.redraw()
   }
 
-  /** Stands in the field while the card has no name of the user's own. */
+  /** Text key of the placeholder in the alias field. */
   protected readonly aliasHint: string = 'cp.aliasPlaceholder'
 
-  /** Asks for the name under which the card is to stand. */
+  /** Asks the user for another name of the card. */
   protected async askForAlias(id: string, title: string, subtitle: string): Promise<void> {
     const { tabId } = this.kind
     const alias = await cpUtils.showAliasDialog(this, {
@@ -261,11 +252,9 @@ export abstract class CPCardTab<Card> extends CPTabBase {
   #drop(drop: Drop, cardId: string, targetId: string, shownIds: readonly string[]): void {
     const { tabId } = this.kind
     const { _folderStore: folderStore, _activeFolderId: openFolderId } = this
-    carryOutDrop(drop, cardId, targetId, { tabId, folderStore, folderKey: this.folderKey(), openFolderId, shownIds })
+    applyDrop(drop, cardId, targetId, { tabId, folderStore, folderKey: this.folderKey(), openFolderId, shownIds })
     this.redraw()
   }
-
-  // Folders
 
   getFolders(): readonly Folder[] {
     return this._folderStore.getFolders(this.folderKey())
@@ -281,15 +270,15 @@ export abstract class CPCardTab<Card> extends CPTabBase {
   }
 
   async createFolder(): Promise<void> {
-    if (await askForFolder(() => this.#folderPlace())) this.redraw()
+    if (await askForFolder(() => this.#folderContext())) this.redraw()
   }
 
   async renameFolder(folderId: string): Promise<void> {
-    if (await askForFolderName(this.#folderPlace(), folderId)) this.redraw()
+    if (await askForFolderName(this.#folderContext(), folderId)) this.redraw()
   }
 
   async deleteFolder(folderId: string): Promise<void> {
-    if (!(await askToDeleteFolder(this.#folderPlace(), folderId))) return
+    if (!(await askToDeleteFolder(this.#folderContext(), folderId))) return
     CPCardShortcuts.clearResourceShortcut(this.kind.tabId, this.kind.folderType, folderId)
     if (this._activeFolderId === folderId) this._activeFolderId = null
     this.redraw()
@@ -321,7 +310,7 @@ export abstract class CPCardTab<Card> extends CPTabBase {
     this.redraw()
   }
 
-  #folderPlace(): FolderPlace {
+  #folderContext(): FolderContext {
     return { tab: this, store: this._folderStore, key: this.folderKey(), texts: this.#folderTexts }
   }
 }

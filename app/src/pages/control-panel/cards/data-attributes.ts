@@ -3,9 +3,9 @@ import { Directive, directive, type ElementPart } from 'lit-html/directive.js'
 
 type Values = Readonly<Record<string, string>>
 
-/** Writes data attributes whose names are not known where the template is written. */
+/** Sets data attributes whose names are only known at run time. */
 class DataAttributes extends Directive {
-  /** Asking the element itself would take most of the time of a redraw. */
+  /** The last values. Reading them from the element would take most of a redraw's time. */
   #written: Values = {}
 
   override render(_values: Values) {

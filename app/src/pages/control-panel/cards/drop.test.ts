@@ -3,7 +3,7 @@ import { blankState } from '../../../services/cp-state.ts'
 import { cpStateStore } from '../../../services/cp-state-store.ts'
 import { CPFolderStore } from '../folder-store.ts'
 import { cpUserData } from '../user-data.ts'
-import { type CardSpot, carryOutDrop, dropOf } from './drop.ts'
+import { applyDrop, type CardSpot, dropBetween } from './drop.ts'
 
 beforeEach(() => {
   Object.assign(cpStateStore.state, blankState())
@@ -28,14 +28,14 @@ test.each([
   [hat, inside(cup), true, null],
   [hat, cup, true, null],
 ])('%o on %o', (card, target, hasOpenFolder, drop) => {
-  expect(dropOf(card, target, hasOpenFolder)).toBe(drop)
+  expect(dropBetween(card, target, hasOpenFolder)).toBe(drop)
 })
 
 test('a new order keeps the places of cards that are not shown', () => {
   cpUserData.setSortOrder('items', ['other-model', 'd', 'a'])
   const place = { tabId: 'items', folderStore: new CPFolderStore('items'), folderKey: '__global__', openFolderId: null }
-  carryOutDrop('reorder', 'a', 'c', { ...place, shownIds: ['a', 'b', 'c', 'd', 'a'] })
+  applyDrop('reorder', 'a', 'c', { ...place, shownIds: ['a', 'b', 'c', 'd', 'a'] })
   expect(cpUserData.getSortOrder('items')).toEqual(['b', 'c', 'a', 'd', 'other-model'])
-  carryOutDrop('reorder', 'a', 'gone', { ...place, shownIds: ['a', 'b'] })
+  applyDrop('reorder', 'a', 'gone', { ...place, shownIds: ['a', 'b'] })
   expect(cpUserData.getSortOrder('items')).toHaveLength(5)
 })

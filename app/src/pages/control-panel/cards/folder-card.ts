@@ -12,15 +12,15 @@ import type { FolderTexts } from './folder-texts.ts'
 export interface FolderCard {
   readonly folder: Folder
   readonly texts: FolderTexts
-  /** Such as the number of cards in it and what a click does. */
+  /** Lines below the name: the number of cards, and what a click does. */
   readonly lines: readonly string[]
-  /** Its kind in words, for those who do not see the picture. */
+  /** Tells users of a screen reader that the card is a folder. */
   readonly hint?: string
-  /** False where folders only sort. */
+  /** False if the tab's folders can't be run. */
   readonly canRun: boolean
-  /** Where all members are on, or all are off, and in words which of the two; null for neither. */
+  /** Whether all cards in the folder are on or all are off, with a text that says so. Null when they differ. */
   readonly members?: { readonly areOn: boolean; readonly title: string } | null
-  /** Its cards are having their turns. */
+  /** Whether the folder's cards are being run. */
   readonly isRunning?: boolean
 }
 
@@ -51,8 +51,8 @@ function folderButtons(kind: CardKind, { folder, texts, canRun }: FolderCard, ru
   const { id, name } = folder
   const card = { ...kind, idKey: 'folderId', id }
   const isFavorite = cpUserData.isFavorite(kind.tabId, folderDataKey(id))
-  const button = (action: string, title: string, picture: readonly [string, string], className: string) =>
-    cardButton(card, { action, title: i18n.t(title), icon: picture, className })
+  const button = (action: string, title: string, iconName: readonly [string, string], className: string) =>
+    cardButton(card, { action, title: i18n.t(title), icon: iconName, className })
   return html`
     ${star('toggle-folder-favorite', isFavorite, i18n.t(texts.favorite), { folderId: id })}
     ${canRun ? triggerButton(card, texts, runs) : nothing}

@@ -4,29 +4,32 @@ import type { CPFolderStore } from '../folder-store.ts'
 import type { CPTabBase } from '../tab-base.ts'
 import type { FolderTexts } from './folder-texts.ts'
 
-export interface FolderPlace {
+export interface FolderContext {
   readonly tab: Pick<CPTabBase, 't'>
   readonly store: CPFolderStore
-  /** The folders of one model, where each has its own. */
+  /** Key of the folders in the store: a model, if each model has its own folders. */
   readonly key: string
   readonly texts: FolderTexts
 }
 
-/** True when there is a new folder. Another model may have come on stage before the user has found a name. */
-export async function askForFolder(placeNow: () => FolderPlace): Promise<boolean> {
-  const { tab, texts } = placeNow()
+/**
+ * Asks for a name and creates a folder. True if it was created. `readContext` is called again after the question, since
+ * VTube Studio may have loaded another model meanwhile.
+ */
+export async function askForFolder(readContext: () => FolderContext): Promise<boolean> {
+  const { tab, texts } = readContext()
   const { createTitle, createPrompt, createDefault, created, duplicate } = texts
   const name = await cpUtils.showInputDialog(tab, tab.t(createTitle), tab.t(createPrompt), tab.t(createDefault))
   if (!name) return false
-  const { store, key } = placeNow()
+  const { store, key } = readContext()
   const { success } = store.createFolder(key, name)
   if (!success) showWarning(tab.t(duplicate))
   else if (created) showSuccess(tab.t(created))
   return success
 }
 
-/** True when the folder has the new name. */
-export async function askForFolderName({ tab, store, key, texts }: FolderPlace, folderId: string): Promise<boolean> {
+/** Asks for a new name of a folder. True if it was renamed. */
+export async function askForFolderName({ tab, store, key, texts }: FolderContext, folderId: string): Promise<boolean> {
   const folder = store.getFolder(key, folderId)
   if (!folder) return false
   const { rename, renamePrompt, renamed, duplicateRename } = texts
@@ -38,8 +41,8 @@ export async function askForFolderName({ tab, store, key, texts }: FolderPlace, 
   return success
 }
 
-/** True when the folder is gone. Its cards stay. */
-export async function askToDeleteFolder({ tab, store, key, texts }: FolderPlace, folderId: string): Promise<boolean> {
+/** Asks, and deletes a folder without its cards. True if it was deleted. */
+export async function askToDeleteFolder({ tab, store, key, texts }: FolderContext, folderId: string): Promise<boolean> {
   const { delete: title, deleteMessage, deleteButton, deleted } = texts
   const agreed = await cpUtils.showConfirmDialog(
     tab,

@@ -1,4 +1,4 @@
-/** Keys of what most tabs say about their folders. A tab that says it in other words lays its own keys over these. */
+/** Text keys for folders. Tabs with other texts override single keys. */
 export const folderTexts = {
   favorite: 'cp.folder.favorite',
   enableTrigger: 'cp.folder.enableTrigger',
@@ -16,9 +16,9 @@ export const folderTexts = {
 }
 
 export interface FolderTexts extends Readonly<typeof folderTexts> {
-  /** Says that the cards inside stay. */
+  /** Asks whether to delete the folder, and says that its cards stay. */
   readonly deleteMessage: string
-  /** Where the tab tells that it is done. */
+  /** Messages after an action. Tabs without them show none. */
   readonly created?: string
   readonly renamed?: string
   readonly deleted?: string

@@ -6,8 +6,8 @@ import { showSuccess, showWarning } from '../../../utils/toast.ts'
 import type { CPTabBase } from '../tab-base.ts'
 
 /**
- * Lets the user choose files for VTube Studio, reads them anew with `refresh`, and tells what came in. A share package goes
- * the way of the tab's "Import". Gives the number of new assets.
+ * Asks the user for files, imports them into VTube Studio, reloads the tab's list with `refresh`, and shows the result.
+ * Share packages are imported as by the tab's "Import". Returns the number of new assets.
  */
 export async function importAssets(
   tab: CPTabBase,

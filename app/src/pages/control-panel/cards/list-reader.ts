@@ -1,38 +1,39 @@
 import { type Answer, isConnectionLost, type Success } from '../../../../../shared/results.ts'
+import { i18n } from '../../../services/i18n.ts'
 import { reasonOf } from '../../../services/user-language.ts'
 
 export interface ListParts<Members extends object> {
-  readonly ask: () => Promise<Answer<Members>>
-  readonly take: (answer: Members & Success) => void
+  readonly request: () => Promise<Answer<Members>>
+  readonly onAnswer: (answer: Members & Success) => void
   readonly redraw: () => void
 }
 
 export interface ReadingOptions {
-  /** Asks anew, also while an earlier question is on its way. */
+  /** Sends a new request even if one is still running. */
   readonly force?: boolean
-  /** The cards show no sign of it. */
+  /** Shows no loading state. */
   readonly silent?: boolean
 }
 
 const askAgainMs = 2000
 
-/** Reads the cards of a tab. A failure leaves the last list to workflows and live presets. */
+/** Loads the cards of a tab. After a failure the last list stays available to workflows and live presets. */
 export class ListReader<Members extends object> {
   readonly #parts: ListParts<Members>
   #reading: Promise<void> | null = null
-  #asked = 0
-  #answered = 0
+  #requestCount = 0
+  #lastAnswered = 0
   #isWatched = false
   #nextTry: ReturnType<typeof setTimeout> | undefined
-  /** Whether the user waits for it. */
-  isAwaited = false
+  /** Whether the loading state is shown. */
+  isLoading = false
   failure = ''
 
   constructor(parts: ListParts<Members>) {
     this.#parts = parts
   }
 
-  /** What is on its way, for somebody who waits for it. */
+  /** The running request, if any. */
   get current(): Promise<void> | null {
     return this.#reading
   }
@@ -41,17 +42,19 @@ export class ListReader<Members extends object> {
     return this.#reading !== null
   }
 
-  /** The user has the cards before him: a VTube Studio that does not answer is asked until it does. */
+  /**
+   * Called when the user opens the tab. While VTube Studio doesn't answer, the list is requested again every 2 seconds.
+   */
   watch(): void {
     this.#isWatched = true
   }
 
-  rest(): void {
+  unwatch(): void {
     this.#isWatched = false
     clearTimeout(this.#nextTry)
   }
 
-  /** Never rejects. */
+  /** Requests the list and gives it to the tab. Never rejects. */
   read({ force = false, silent = false }: ReadingOptions = {}): Promise<void> {
     if (this.#reading && !force) return this.#reading
     const reading = this.#read(silent).finally(() => {
@@ -62,19 +65,19 @@ export class ListReader<Members extends object> {
   }
 
   async #read(isUnseen: boolean): Promise<void> {
-    const { ask, take, redraw } = this.#parts
-    this.#asked += 1
-    const number = this.#asked
-    this.isAwaited = !isUnseen
-    const asked = ask()
+    const { request, onAnswer, redraw } = this.#parts
+    this.#requestCount += 1
+    const number = this.#requestCount
+    this.isLoading = !isUnseen
+    const asked = request()
     redraw()
     const answer = await asked
-    // What an older answer says is out of date
-    if (number < this.#answered) return
-    this.#answered = number
-    this.isAwaited = false
-    this.failure = answer.success ? '' : reasonOf(answer) || 'Unknown error'
-    if (answer.success) take(answer)
+    // Ignore answers that arrive after the answer to a newer request
+    if (number < this.#lastAnswered) return
+    this.#lastAnswered = number
+    this.isLoading = false
+    this.failure = answer.success ? '' : reasonOf(answer) || i18n.t('models.unknownError')
+    if (answer.success) onAnswer(answer)
     redraw()
     clearTimeout(this.#nextTry)
     if (isConnectionLost(answer) && this.#isWatched)

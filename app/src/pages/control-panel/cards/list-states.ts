@@ -4,7 +4,7 @@ import { icon } from '../../../components/icon.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { inUserLanguage } from '../../../services/user-language.ts'
 
-/** Lies over the cards that are there already. */
+/** Shows that the list is loading, over the cards already there. */
 export function loadingList(text: string): TemplateResult {
   return html`<div class="cp-loading" role="status"><span class="spinner"></span>${text}</div>`
 }

@@ -3,28 +3,26 @@ import { emptyState } from '../../../components/empty-state.ts'
 import { i18n } from '../../../services/i18n.ts'
 import type { Folder } from '../folder-store.ts'
 import type { Arrangement } from './arrangement.ts'
-import type { CardPlace } from './card.ts'
+import type { CardSection } from './card.ts'
 import { folderDataKey } from './card-kind.ts'
 import type { CardRows, CardView } from './card-rows.ts'
 
 export interface SectionsView<Card> {
   readonly rows: CardRows
-  /** Marks the grids between whose cards one can be dragged to another place. */
+  /** Cards can be dragged between grids with the same scope. */
   readonly reorderScope: string
-  readonly cardAt: (card: Card, place: CardPlace) => CardView
+  readonly cardAt: (card: Card, section: CardSection) => CardView
   readonly folderCard: (folder: Folder) => TemplateResult
-  /** Stands first in the lowest grid. */
+  /** First card of the last grid. Adds new cards. */
   readonly addCard: TemplateResult | typeof nothing
-  /** Only while there is no other card in it. */
-  readonly addsOnlyFirst: boolean
-  /** An open folder takes the place of everything else, also of the card that adds others while it is empty. */
+  /** Hides all other sections while a folder is open. An empty folder then hides `addCard`, too. */
   readonly opensAlone: boolean
-  /** Whether the open folder has no cards at all, and not only none that are shown now. */
+  /** Whether the open folder has no cards, not even hidden ones. */
   readonly isFolderEmpty: boolean
   readonly titles: SectionTitles
-  /** Ids of the lowest grid, by what it shows, where others look for it. */
+  /** Element ids of the last grid, by its content. */
   readonly gridIds: { readonly assets: string; readonly folder: string }
-  /** Whether the heading of the cards outside of folders tells their number. */
+  /** Whether the heading of the main cards shows their number. */
   readonly countsAssets: boolean
 }
 
@@ -34,7 +32,7 @@ export interface SectionTitles {
   readonly assets: string
 }
 
-/** Favourites, folders, and below them the other cards or the inside of the open folder. */
+/** Returns the sections: favourites, folders, then the other cards or those of the open folder. */
 export function renderFolderSections<Card>(arrangement: Arrangement<Card>, view: SectionsView<Card>): TemplateResult {
   const { favoriteFolders, favorites, folders, main } = arrangement
   const hasFavorites = favoriteFolders.length + favorites.length > 0
@@ -46,13 +44,13 @@ export function renderFolderSections<Card>(arrangement: Arrangement<Card>, view:
         ? html`
           ${hasFavorites ? divider : nothing}
           <section class="cp-grid-section cp-grid-section-folders">
-            ${heading({ title: view.titles.folders, sign: sign('folder', '📁'), count: folders.length })}
+            ${heading({ title: view.titles.folders, titleIcon: titleIcon('folder', '📁'), count: folders.length })}
             ${view.rows.grid(folderCards(folders, view))}
           </section>
         `
         : nothing
     }
-    ${main.kind === 'folder' ? folderInside(main, view, hasOthers) : assets(main, view, hasOthers)}
+    ${main.kind === 'folder' ? openFolderSection(main, view, hasOthers) : assets(main, view, hasOthers)}
   `
 }
 
@@ -63,7 +61,7 @@ function favoritesSection<Card>({ favoriteFolders, favorites }: Arrangement<Card
   const all = [...folderCards(favoriteFolders, view), ...cards]
   return html`
     <section class="cp-grid-section cp-grid-section-favorites">
-      ${heading({ title: view.titles.favorites, sign: sign('star', '⭐'), count: all.length })}
+      ${heading({ title: view.titles.favorites, titleIcon: titleIcon('star', '⭐'), count: all.length })}
       ${view.rows.grid(all, { scope: view.reorderScope })}
     </section>
   `
@@ -77,7 +75,7 @@ function assets<Card>({ cards, foldersOf }: Main<Card, 'assets'>, view: Sections
     ${hasOthers ? divider : nothing}
     <section class="cp-grid-section cp-grid-section-raw">
       ${hasOthers ? heading({ title: view.titles.assets, count }) : nothing}
-      ${lowestGrid(
+      ${mainGrid(
         cards.map(card => view.cardAt(card, { section: 'assets', folders: foldersOf(card) })),
         view.gridIds.assets,
         view,
@@ -86,7 +84,11 @@ function assets<Card>({ cards, foldersOf }: Main<Card, 'assets'>, view: Sections
   `
 }
 
-function folderInside<Card>({ folder, cards }: Main<Card, 'folder'>, view: SectionsView<Card>, hasOthers: boolean) {
+function openFolderSection<Card>(
+  { folder, cards }: Main<Card, 'folder'>,
+  view: SectionsView<Card>,
+  hasOthers: boolean,
+) {
   const back = html`
     <button class="cp-toolbar-btn" type="button" data-cp-action="close-folder" data-cp-interactive="1">← ${i18n.t('cp.back')}</button>
   `
@@ -94,14 +96,14 @@ function folderInside<Card>({ folder, cards }: Main<Card, 'folder'>, view: Secti
   return html`
     ${hasOthers ? divider : nothing}
     <section class="cp-grid-section cp-grid-section-folder-inside">
-      ${heading({ title: folder.name, sign: html`${back}${sign('folder', '📁')}`, count: cards.length, className: 'cp-expr-folder-enter-header' })}
-      ${cards.length > 0 || !view.opensAlone ? lowestGrid(members, view.gridIds.folder, view) : nothing}
+      ${heading({ title: folder.name, titleIcon: html`${back}${titleIcon('folder', '📁')}`, count: cards.length, className: 'cp-expr-folder-enter-header' })}
+      ${cards.length > 0 || !view.opensAlone ? mainGrid(members, view.gridIds.folder, view) : nothing}
       ${view.isFolderEmpty ? emptyFolder() : nothing}
     </section>
   `
 }
 
-/** The cards that belong in it stand outside. */
+/** Shown in an open folder without cards, with an explanation of how to add some. */
 function emptyFolder(): TemplateResult {
   const [title, message] = [i18n.t('cp.folder.empty'), i18n.t('cp.folder.howToFill')]
   return emptyState({ icon: 'folder-open', title, message })
@@ -109,28 +111,27 @@ function emptyFolder(): TemplateResult {
 
 interface Heading {
   readonly title: string
-  readonly sign?: TemplateResult
+  readonly titleIcon?: TemplateResult
   readonly count?: number | undefined
   readonly className?: string
 }
 
-export function heading({ title, sign, count, className = '' }: Heading): TemplateResult {
+export function heading({ title, titleIcon, count, className = '' }: Heading): TemplateResult {
   return html`
     <header class="cp-grid-section-header ${className}">
-      ${sign ?? nothing}<span class="cp-grid-section-title">${title}</span>
+      ${titleIcon ?? nothing}<span class="cp-grid-section-title">${title}</span>
       ${count === undefined ? nothing : html`<span class="cp-grid-section-count">(${count})</span>`}
     </header>
   `
 }
 
-function sign(name: string, emoji: string): TemplateResult {
+function titleIcon(name: string, emoji: string): TemplateResult {
   return html`<span class="icon cp-grid-section-icon" aria-hidden="true" style="--icon: var(--i-${name})">${emoji}</span>`
 }
 
-function lowestGrid<Card>(cards: readonly CardView[], id: string, view: SectionsView<Card>): TemplateResult {
-  const { addCard, addsOnlyFirst, reorderScope: scope, rows } = view
-  const hasAddCard = addCard !== nothing && !(addsOnlyFirst && cards.length > 0)
-  return rows.grid(hasAddCard ? [{ id: 'add', draw: () => addCard }, ...cards] : cards, { id, scope })
+function mainGrid<Card>(cards: readonly CardView[], id: string, view: SectionsView<Card>): TemplateResult {
+  const { addCard, reorderScope: scope, rows } = view
+  return rows.grid(addCard === nothing ? cards : [{ id: 'add', draw: () => addCard }, ...cards], { id, scope })
 }
 
 function folderCards(folders: readonly Folder[], view: Pick<SectionsView<never>, 'folderCard'>): readonly CardView[] {

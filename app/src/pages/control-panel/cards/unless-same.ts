@@ -2,8 +2,8 @@ import { noChange, type TemplateResult } from 'lit-html'
 import { Directive, directive } from 'lit-html/directive.js'
 
 /**
- * Leaves a part of the page alone when its template says the same as the last time. To compare the values is far
- * quicker than to visit every place where they stand.
+ * Skips the update when the template and all its values are the same as last time. Comparing them is much faster than
+ * letting lit visit every part.
  */
 class UnlessSame extends Directive {
   #last: TemplateResult | undefined
@@ -17,7 +17,7 @@ class UnlessSame extends Directive {
 
 export const unlessSame = directive(UnlessSame)
 
-/** Templates and what stands in them are plain values all the way down. */
+/** Compares templates deeply. They contain only plain values. */
 function isSame(one: unknown, other: unknown): boolean {
   if (Object.is(one, other)) return true
   if (typeof one !== 'object' || typeof other !== 'object' || !one || !other) return false

@@ -1,8 +1,9 @@
 import { html, nothing } from 'lit-html'
+import { isLauncherHotkeyID } from '../../../../../shared/launcher-hotkeys.ts'
 import type { KeyTriggers } from '../../../../bridge/control-panel.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { cardButton, favoriteButton } from '../cards/buttons.ts'
-import { type CardPlace, cornerButton, itemCard } from '../cards/card.ts'
+import { type CardSection, cornerButton, itemCard } from '../cards/card.ts'
 import type { CardView } from '../cards/card-rows.ts'
 import { renderShortcutTags } from '../cards/shortcut-tags.ts'
 import type { HotkeyRecord } from '../panel.ts'
@@ -13,10 +14,11 @@ type NamedHotkey = Pick<HotkeyRecord, 'type' | 'name' | 'file' | 'hotkeyID'>
 
 export function nameOfHotkey({ type, name, file, hotkeyID }: NamedHotkey): string {
   if (type.trim() === 'RemoveAllExpressions') return i18n.t('globalOnboarding.clearAllExpressions')
+  if (type.trim() === 'ToggleItemScene' && isLauncherHotkeyID(hotkeyID)) return i18n.t('cp.items.itemScenes')
   return name || file || hotkeyID || i18n.t('globalOnboarding.unnamedHotkey')
 }
 
-export function expressionCard(hotkey: HotkeyRecord, place: CardPlace, keys: KeyTriggers): CardView {
+export function expressionCard(hotkey: HotkeyRecord, section: CardSection, keys: KeyTriggers): CardView {
   const { hotkeyID: id, file, active } = hotkey
   const card = { ...cardKinds.expressions, id }
   const name = nameOfHotkey(hotkey)
@@ -27,7 +29,7 @@ export function expressionCard(hotkey: HotkeyRecord, place: CardPlace, keys: Key
     classes: { 'cp-expression-card': true, active },
     title: alias || name,
     name: alias || name,
-    face: () => ({
+    details: () => ({
       lines: html`
         ${alias ? html`<div class="cp-card-note">${name}</div>` : nothing}
         <div class="cp-card-file">${file}</div>
@@ -38,7 +40,7 @@ export function expressionCard(hotkey: HotkeyRecord, place: CardPlace, keys: Key
         ${button('edit-alias', i18n.t('cp.editAlias'), ['pencil', '✏'])}
         ${button('edit-keys', i18n.t('cp.editKeys'), ['keyboard', '⌨'])}
       `,
-      corner: cornerButton(card, place, null),
+      corner: cornerButton(card, section, null),
     }),
   })
 }

@@ -1,12 +1,12 @@
 import type { TabResource, WorkflowExecutionStrategy } from '../resource.ts'
 
-/** Asked also for targets of which no more than id and type are known. */
+/** Returns how a workflow runs an expression or folder. `resource` may have no more than its id and type. */
 export function expressionStrategy({ id, type, canFolderRun }: TabResource): WorkflowExecutionStrategy | null {
-  const atOnce = { targetId: id, requiresReload: false, preflightDelay: 0, postExecuteDelay: 0 }
+  const immediate = { targetId: id, requiresReload: false, preflightDelay: 0, postExecuteDelay: 0 }
   if (type === 'expression') {
-    return { kind: 'hotkey-trigger', action: 'triggerHotkey', ...atOnce, executionPolicy: 'trigger-hotkey' }
+    return { kind: 'hotkey-trigger', action: 'triggerHotkey', ...immediate, executionPolicy: 'trigger-hotkey' }
   }
   if (type !== 'expressionFolder') return null
   const executionPolicy = canFolderRun === true ? 'folder-trigger' : 'folder-only'
-  return { kind: 'folder-run', action: 'runFolder', ...atOnce, executionPolicy }
+  return { kind: 'folder-run', action: 'runFolder', ...immediate, executionPolicy }
 }

@@ -38,7 +38,6 @@ let tab: CPExpressionsTab
 
 beforeEach(() => {
   vi.useFakeTimers()
-  for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockImplementation(() => {})
   vi.stubGlobal('document', { getElementById: () => null })
   Object.assign(cpStateStore.state, blankState())
   panel.modelInfo = { ...panel.modelInfo, modelID: 'ink' }
@@ -76,8 +75,6 @@ function light(names: string): void {
   for (const hotkey of panel.hotkeys) hotkey.active = names.includes(hotkey.name)
 }
 
-// Clicks and what VTube Studio shows
-
 test('a card is lit by its click, and dark again when VTube Studio refuses', async () => {
   const click = tab.triggerHotkey('a')
   expect([lit(), triggered()]).toEqual(['a', 'a'])
@@ -101,7 +98,7 @@ test('what VTube Studio does late is no failure', async () => {
   await click
   expect([lit(), bridge.journal.filter(entry => entry.startsWith('error'))]).toEqual(['a', []])
 
-  // An animation leaves nothing to be seen: who answers again has played it
+  // An animation has no state to check: it counts as played if VTube Studio answers again
   Object.assign(panel.hotkeys[1] ?? {}, { type: 'TriggerAnimation' })
   const step = tab.triggerHotkeyForWorkflow('b')
   await vi.advanceTimersByTimeAsync(1000)
@@ -161,8 +158,6 @@ test.each([
   expect([bridge.journal.at(-1), lit()]).toEqual([message, left])
 })
 
-// Folders
-
 function folder(members: string, triggerEnabled = true): string {
   const made = tab._folderStore.createFolder('ink', members || 'empty')
   if (!made.success) throw new Error(made.reason)
@@ -182,7 +177,7 @@ test.each([
   await vi.runAllTimersAsync()
   await run
   expect(triggered()).toBe(expected)
-  // The flash of the card ends by itself after 420 ms
+  // The card's highlight ends after 420 ms
   expect(milliseconds === 0 || Date.now() - began >= milliseconds).toBe(true)
 })
 
@@ -201,6 +196,15 @@ test('a folder in a workflow turns nothing off that was turned on elsewhere', as
   await vi.runAllTimersAsync()
   await run
   expect([triggered(), lit()]).toEqual(['b', 'ab'])
+})
+
+test('a folder changes nothing while nobody can say which of its expressions are on', async () => {
+  panel.currentTab = 'livePresets'
+  bridge.answers.cpGetExpressionState = { success: false, error: 'timed out', reason: 'connection' }
+  const run = tab.runFolder(folder('ab'))
+  await vi.runAllTimersAsync()
+  await run
+  expect([triggered(), bridge.journal.at(-1)]).toEqual(['', 'warning cp.expressions.unknownState'])
 })
 
 test.each([
@@ -228,8 +232,6 @@ test('a folder that only sorts is opened, and another model ends the run of one'
   expect([triggered(), tab.getFolders()]).toEqual(['ab', []])
 })
 
-// Keys
-
 async function choose(hotkeyID: string, key: string): Promise<void> {
   dialog.keys.mockResolvedValueOnce(keys(key))
   await tab.showEditKeysDialog(hotkeyID)
@@ -249,7 +251,7 @@ test('chosen keys wait until the user applies them, and can be taken back', asyn
   expect(tab.getModelConfigReloadPayload()).toEqual({ expression_updates: { a: keys('F2') } })
   await click('cancel-keys')
   expect([tab.hasPendingWorkflowReload(), panel.hotkeys[0]?.triggers]).toEqual([false, keys('a')])
-  // A reload that failed may have left them in the file
+  // After a failed reload the new keys may be in the model's file
   expect(bridge.calls).toContainEqual([
     'cpUpdateMultipleHotkeyTriggers',
     { updates_json: JSON.stringify({ a: keys('a') }) },

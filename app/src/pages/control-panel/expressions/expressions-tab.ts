@@ -5,7 +5,8 @@ import { textOf, type UnknownRecord } from '../../../../../shared/records.ts'
 import type { Answer, Result } from '../../../../../shared/results.ts'
 import type { DeactivatedExpressions } from '../../../../bridge/control-panel.ts'
 import { emptyState } from '../../../components/empty-state.ts'
-import type { CardPlace } from '../cards/card.ts'
+import { showWarning } from '../../../utils/toast.ts'
+import type { CardSection } from '../cards/card.ts'
 import { cardResource, folderResource } from '../cards/card-resources.ts'
 import type { CardView } from '../cards/card-rows.ts'
 import { type CardActions, CPCardTab } from '../cards/card-tab.ts'
@@ -21,11 +22,11 @@ import { askForResources, type ChosenResources } from '../share/tab-export.ts'
 import { cardKinds } from '../tab-definitions.ts'
 import { cpUserData } from '../user-data.ts'
 import { expressionCard, nameOfHotkey } from './expression-cards.ts'
-import { ExpressionLights } from './expression-lights.ts'
+import { ExpressionState } from './expression-state.ts'
 import { expressionStrategy } from './expression-strategy.ts'
 import { expressionsToolbar } from './expressions-toolbar.ts'
 import { KeyChanges } from './key-changes.ts'
-import { ownSection } from './own-section.ts'
+import { launcherHotkeySection } from './launcher-hotkey-section.ts'
 import type { KeyUpdates } from './staged-keys.ts'
 
 declare module '../panel.ts' {
@@ -48,17 +49,17 @@ const texts = {
   deleteMessage: 'cp.expressions.deleteFolderMessage',
 }
 
-/** A card for each hotkey of the model on stage. Each model has its own folders. */
+/** The tab with the loaded model's hotkeys. Each model has its own folders. */
 export class CPExpressionsTab extends CPCardTab<HotkeyRecord> {
-  readonly #lights: ExpressionLights
+  readonly #state: ExpressionState
   readonly #keys: KeyChanges
 
   constructor(cp: Panel) {
     const folderStore = new CPFolderStore('expressions', { modelScoped: true })
     super(cp, { kind: cardKinds.expressions, folderStore, folderTexts: texts })
-    this.#lights = new ExpressionLights(cp, () => {
+    this.#state = new ExpressionState(cp, () => {
       this.redraw()
-      cp.getTab('workflow')?.onExpressionsChanged()
+      cp.getTab('workflow')?.onStageChanged()
     })
     this.#keys = new KeyChanges(this)
   }
@@ -67,7 +68,7 @@ export class CPExpressionsTab extends CPCardTab<HotkeyRecord> {
     this._startPolling()
   }
 
-  /** The workflow tab goes on following them, whatever cards stand in it. */
+  /** Stops polling, except when the workflow tab opens, which needs the state, too. */
   override onDeactivate(): void {
     if (this.cp.currentTab !== 'workflow') this._stopPolling()
   }
@@ -77,7 +78,7 @@ export class CPExpressionsTab extends CPCardTab<HotkeyRecord> {
   }
 
   override onModelChanged(): void {
-    this.#keys.leaveModel()
+    this.#keys.dropForNewModel()
   }
 
   override onDataRefreshed(): void {
@@ -89,40 +90,38 @@ export class CPExpressionsTab extends CPCardTab<HotkeyRecord> {
   }
 
   _startPolling(): void {
-    this.#lights.startPolling()
+    this.#state.startPolling()
   }
 
   _stopPolling(): void {
-    this.#lights.stopPolling()
+    this.#state.stopPolling()
   }
 
-  // Expressions
-
-  /** VTube Studio turns the expression on or off, whichever it is not. */
+  /** Presses a hotkey, which turns its expression on or off. */
   async triggerHotkey(hotkeyId: string, card: HTMLElement | null = null): Promise<void> {
     if (!hotkeyId) return
-    const triggered = this.#lights.trigger(hotkeyId)
+    const triggered = this.#state.trigger(hotkeyId)
     if (card) flashCards(this.getContainer(), 'hotkeyId', hotkeyId, 400)
     await triggered
   }
 
-  /** The show tells of a failure. */
+  /** Presses a hotkey for a workflow. Shows no message after a failure. */
   triggerHotkeyForWorkflow(hotkeyId: string): Promise<Result> {
-    return this.#lights.toggle(hotkeyId)
+    return this.#state.toggle(hotkeyId)
   }
 
-  /** For a show, which knows only so whether a late answer has come true. */
-  catchUp(): Promise<void> {
-    return this.#lights.catchUp()
+  /** Reads which expressions are on. False if that fails. */
+  catchUp(): Promise<boolean> {
+    return this.#state.catchUp()
   }
 
   deactivateAllExpressions(): Promise<void> {
-    return this.#lights.turnAllOff()
+    return this.#state.turnAllOff()
   }
 
-  /** Also what a folder would still turn on. Who asks tells the user of it. */
+  /** Turns all expressions off, and stops folders that are turning some on. Shows no message. */
   endExpressions(): Promise<Answer<DeactivatedExpressions>> {
-    return this.#lights.endAll()
+    return this.#state.deactivateAll()
   }
 
   protected clickCard(id: string, card: HTMLElement): Promise<void> {
@@ -133,25 +132,28 @@ export class CPExpressionsTab extends CPCardTab<HotkeyRecord> {
     return this.runFolder(folderId)
   }
 
-  /** Turns on what is off, or all off when all are on. A folder that only sorts is opened. */
-  async runFolder(folderId: string): Promise<void> {
+  /**
+   * Turns on all expressions of a folder, or all off if all are on. Workflows decide this by `turnsOn`. If clicks don't
+   * run the folder, opens it.
+   */
+  async runFolder(folderId: string, turnsOn?: boolean): Promise<void> {
     const model = this.folderKey()
     const folder = this._folderStore.getFolder(model, folderId)
     if (!folder) return
     if (folder.triggerEnabled === false) return this.openFolder(folderId)
     flashCards(this.getContainer(), 'folderId', folderId, 420)
-    const { timesAllOff } = this.#lights
-    await this.#lights.catchUp()
-    const areOn = this.#areOn(folderId) === true
+    const { clearCount: timesAllOff } = this.#state
+    if (!(await this.#state.catchUp())) return showWarning(this.t('cp.expressions.unknownState'))
+    const areOn = turnsOn === undefined ? this.#areOn(folderId) === true : !turnsOn
     for (const id of this.getFolderMembers(folderId)) {
-      if (this.folderKey() !== model || this.#lights.timesAllOff !== timesAllOff) return
+      if (this.folderKey() !== model || this.#state.clearCount !== timesAllOff) return
       if (this.#find(id)?.active === areOn) await this.triggerHotkey(id)
-      // Toggled on without a pause, expressions get lost
+      // VTube Studio misses expressions that are turned on without a pause
       if (!areOn) await delay(vtsEngine.getInterval())
     }
   }
 
-  /** Null when some members are on and others off, or when there are none. */
+  /** Whether all members of a folder are on. Null if only some are, or if there are none. */
   #areOn(folderId: string): boolean | null {
     const states = new Set(this.getFolderMembers(folderId).flatMap(id => this.#find(id)?.active ?? []))
     return states.size === 1 ? states.has(true) : null
@@ -160,8 +162,6 @@ export class CPExpressionsTab extends CPCardTab<HotkeyRecord> {
   #find(id: string): HotkeyRecord | undefined {
     return this.cp.hotkeys.find(({ hotkeyID }) => hotkeyID === id)
   }
-
-  // Keys of VTube Studio
 
   showEditKeysDialog(hotkeyId: string): Promise<void> {
     return this.#keys.edit(hotkeyId)
@@ -183,7 +183,7 @@ export class CPExpressionsTab extends CPCardTab<HotkeyRecord> {
     return !this.#keys.isEmpty
   }
 
-  /** `applied`: what the model has now. Keys that the user has chosen since go on waiting. */
+  /** Drops pending keys after a reload. `applied`: the keys that the model has now; keys chosen later stay pending. */
   clearPendingWorkflowReloadState({
     rerender = true,
     applied,
@@ -196,11 +196,9 @@ export class CPExpressionsTab extends CPCardTab<HotkeyRecord> {
   }
 
   override onModelConfigReloadStatusChanged(status: ModelConfigReloadStatus | null): void {
-    if (status) this.#keys.forgetUnlessFor(status)
+    if (status) this.#keys.dropForOtherModel(status)
     if (!this.#keys.isEmpty) this.redraw()
   }
-
-  // What the buttons do
 
   protected readonly actions: CardActions = {
     tab: {
@@ -219,8 +217,6 @@ export class CPExpressionsTab extends CPCardTab<HotkeyRecord> {
     const hotkey = this.#find(hotkeyId)
     if (hotkey) await this.askForAlias(hotkeyId, this.t('cp.editAliasTitle'), nameOfHotkey(hotkey))
   }
-
-  // What workflows know of the expressions
 
   protected allCards(): readonly HotkeyRecord[] {
     return this.cp.hotkeys
@@ -246,8 +242,6 @@ export class CPExpressionsTab extends CPCardTab<HotkeyRecord> {
     return expressionStrategy(resource)
   }
 
-  // Drawing
-
   protected view(): TemplateResult {
     const { hotkeys } = this.cp
     if (hotkeys.length === 0) return emptyState({ icon: 'drama', message: this.t('cp.noExpressions') })
@@ -258,7 +252,10 @@ export class CPExpressionsTab extends CPCardTab<HotkeyRecord> {
     `
   }
 
-  /** The model's own first. What the launcher has made for itself comes last, unless the user has given it a place. */
+  /**
+   * Returns the cards: first the model's own hotkeys, last those that the launcher has added, unless they are
+   * favourites.
+   */
   #grid(hotkeys: readonly HotkeyRecord[]): TemplateResult {
     const isLast = ({ hotkeyID: id }: HotkeyRecord) =>
       isLauncherHotkeyID(id) && !cpUserData.isFavorite('expressions', id)
@@ -268,7 +265,7 @@ export class CPExpressionsTab extends CPCardTab<HotkeyRecord> {
     return this.cardGrid({
       cards: hotkeys.filter(hotkey => !isLast(hotkey)),
       isEmpty: false,
-      below: ownSection(own, this.rows),
+      below: launcherHotkeySection(own, this.rows),
     })
   }
 
@@ -276,8 +273,8 @@ export class CPExpressionsTab extends CPCardTab<HotkeyRecord> {
     return hotkey.hotkeyID
   }
 
-  protected cardAt(hotkey: HotkeyRecord, place: CardPlace): CardView {
-    return expressionCard(hotkey, place, this.#keys.keysOf(hotkey))
+  protected cardAt(hotkey: HotkeyRecord, section: CardSection): CardView {
+    return expressionCard(hotkey, section, this.#keys.keysOf(hotkey))
   }
 
   protected folderCard(folder: Folder): TemplateResult {

@@ -11,13 +11,16 @@ import type { CPCardTab } from '../cards/card-tab.ts'
 import * as cpUtils from '../cp-utils.ts'
 import type { HotkeyRecord } from '../panel.ts'
 import type { ModelConfigReloadStatus } from '../reload-status.ts'
-import { nameOfHotkey } from './expression-cards.ts'
+import { reloadText } from '../reload-text.ts'
 import { askForKeys } from './keys-dialog.ts'
 import { type KeyUpdates, StagedKeys } from './staged-keys.ts'
 
 const noKeys: KeyTriggers = { Trigger1: '', Trigger2: '', Trigger3: '' }
 
-/** The keys that VTube Studio listens for. It reads them with the model, so new ones wait until the user applies them. */
+/**
+ * Changes the keys of the model's hotkeys. VTube Studio only reads them when it loads the model, so changes are pending
+ * until the user applies them.
+ */
 export class KeyChanges {
   readonly #tab: Pick<CPCardTab<HotkeyRecord>, 'cp' | 't' | 'redraw' | 'getContainer'>
   readonly #staged = new StagedKeys()
@@ -43,21 +46,22 @@ export class KeyChanges {
     const hotkey = this.#find(hotkeyID)
     if (!hotkey) return
     const modelID = this.#modelID
-    const wanted = await askForKeys(nameOfHotkey(hotkey), this.keysOf(hotkey))
+    const all = this.#tab.cp.hotkeys.map(each => ({ ...each, triggers: this.keysOf(each) }))
+    const wanted = await askForKeys({ ...hotkey, triggers: this.keysOf(hotkey) }, all)
     if (!wanted) return
-    // The list may have been read anew meanwhile
+    // The hotkeys may have been read again while the dialog was open
     const present = this.#find(hotkeyID)
-    if (!present || this.#modelID !== modelID) return this.#tellOfOtherModel()
+    if (!present || this.#modelID !== modelID) return this.#showModelChanged()
     this.#staged.stage(modelID, hotkeyID, present.triggers, wanted)
     present.triggers = { ...wanted }
     this.#tab.redraw()
     this.#refreshStatus()
-    // Its bar says the same, where it is in sight
+    // The bar with pending changes shows the same, if it is visible
     const bar = this.#tab.getContainer()?.querySelector('.cp-reload-bar')
     if (!bar?.checkVisibility()) showSuccess(i18n.t('cp.pendingChanges'))
   }
 
-  /** VTube Studio loads the model anew, once for all that waits in the panel. */
+  /** Reloads the model with the new keys and all other pending changes of the panel. */
   async apply(): Promise<void> {
     if (this.#isApplying) return
     const { cp } = this.#tab
@@ -75,7 +79,7 @@ export class KeyChanges {
         statusBefore,
       })
       if (result.cancelled) return
-      // Keys that the model had all along take no reload to be done with
+      // If the model already had these keys, no reload was needed and none has dropped them
       if (result.success && !this.isEmpty) this.drop(applied)
       if (!result.success) showError(reasonOf(result) || i18n.t('cp.applyFailed'))
       else if (result.skipped) showToast(reasonOf(result))
@@ -87,9 +91,12 @@ export class KeyChanges {
     }
   }
 
-  /** A reload that failed, whoever asked for it, may have left the new keys in the model's file for the next one. */
+  /**
+   * Discards the pending keys. Writes the old keys into the model's file, since a failed reload may have left the new
+   * ones there.
+   */
   async cancel(): Promise<void> {
-    // Another model may be on stage by now, which would get them
+    // Check the model first: another one may be loaded, and would get the keys
     await this.#tab.cp.refreshModelConfigReloadState({ notifyTabs: true })
     if (this.isEmpty) return
     const answer = await apiService.cpUpdateMultipleHotkeyTriggers(Object.fromEntries(this.#staged.before))
@@ -100,24 +107,24 @@ export class KeyChanges {
     showSuccess(i18n.t('cp.changesCancelled'))
   }
 
-  /** Without `applied` all that waits is dropped, else what the model has now. */
+  /** Drops the pending keys that the model has now, or all of them without `applied`. */
   drop(applied?: unknown): void {
     if (isRecord(applied)) this.#staged.settle(applied)
     else this.#staged.clear()
     this.#refreshStatus()
   }
 
-  /** Another model is on stage: these keys are not for it. */
-  leaveModel(): void {
+  /** Drops the pending keys when another model was loaded. */
+  dropForNewModel(): void {
     if (this.isEmpty) return
     this.#staged.clear()
-    this.#tellOfOtherModel()
+    this.#showModelChanged()
   }
 
-  forgetUnlessFor({ success, modelID }: ModelConfigReloadStatus): void {
+  dropForOtherModel({ success, modelID }: ModelConfigReloadStatus): void {
     if (!success || !modelID || !this.#staged.isForOtherModel(modelID)) return
     this.#restore()
-    this.leaveModel()
+    this.dropForNewModel()
     this.#tab.redraw()
   }
 
@@ -131,7 +138,7 @@ export class KeyChanges {
     ] as const
     if (!(await cpUtils.showConfirmDialog(this.#tab, ...question, 'destroys'))) return
     const stage = await apiService.cpGetCurrentModel()
-    if (stage.success && stage.model.modelID !== modelID) return this.#tellOfOtherModel()
+    if (stage.success && stage.model.modelID !== modelID) return this.#showModelChanged()
     const answer = stage.success ? await apiService.cpClearAllTriggers() : stage
     if (!answer.success) return showError(reasonOf(answer) || i18n.t('cp.clearAllTriggersFailed'))
     if (answer.cleared > 0) showSuccess(i18n.t('cp.clearAllTriggersDone', { count: answer.cleared }))
@@ -141,7 +148,7 @@ export class KeyChanges {
     await cp.refreshModelContext({ ...redraws, reason: 'expression-triggers-cleared' })
   }
 
-  /** VTube Studio goes on listening for the old keys until it has loaded the model anew. */
+  /** Marks all keys for removal. They stay active until the model was reloaded. */
   #stageCleared(modelID: string): void {
     const { before } = this.#staged
     this.#staged.clear()
@@ -151,15 +158,15 @@ export class KeyChanges {
     }
   }
 
-  /** What waits for the reload, with the way there and back. */
+  /** Returns the bar for pending changes, with buttons to apply or discard them. */
   bar(): TemplateResult | typeof nothing {
     if (this.isEmpty) return nothing
-    // What else waits in the panel is applied with them, and may need more than a reload
-    const { applyMode } = this.#tab.cp.getModelConfigReloadState().summary
-    const hint = applyMode === 'restart' ? 'cp.coRestartHint' : 'cp.pendingChanges'
+    // Other pending changes are applied as well, and may need a restart
+    const restarts = this.#tab.cp.getModelConfigReloadState().summary.applyMode === 'restart'
+    const hint = restarts ? 'cp.coRestartHint' : 'cp.pendingChanges'
     return html`
       <div class="cp-reload-bar" role="status">
-        ${icon('info', 'ℹ️')}<span class="cp-reload-text">${i18n.t(hint)}</span>
+        ${icon('info', 'ℹ️')}${reloadText(i18n.t(hint), restarts)}
         <button class="btn btn-ghost" type="button" data-cp-action="cancel-keys" data-cp-interactive="1"
           ?disabled=${this.#isApplying}>${i18n.t('cp.cancelChanges')}</button>
         <button class="btn btn-primary" type="button" data-cp-action="apply-keys" data-cp-interactive="1"
@@ -169,7 +176,7 @@ export class KeyChanges {
     `
   }
 
-  /** The cards show again what the model has. */
+  /** Shows the model's current keys on the cards again. */
   #restore(): void {
     for (const [hotkeyID, before] of this.#staged.before) {
       const hotkey = this.#find(hotkeyID)
@@ -187,7 +194,7 @@ export class KeyChanges {
     refresh.catch(error => console.warn('[CP:Expr] model config status:', error))
   }
 
-  #tellOfOtherModel(): void {
+  #showModelChanged(): void {
     showWarning(i18n.t('cp.expressions.otherModel'))
   }
 

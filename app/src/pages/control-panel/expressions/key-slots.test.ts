@@ -16,15 +16,22 @@ test.each([
   ['also after a double click', [ask(0), ask(0), take(null)], 'Alt'],
   ['a slot that still waits for its key is empty', [ask(0)], ''],
   ['the one before too, when another was clicked', [ask(0), ask(1), take('B')], 'B'],
-  ['without a question keys change nothing', [take('B')], 'Alt'],
+  [
+    'without a click on a slot a new combination takes the place of the former',
+    [take('LeftControl'), take('N1')],
+    'LeftControl N1',
+  ],
+  ['also after another one', [take('B'), release, take('LeftShift'), take('F5')], 'LeftShift F5'],
+  ['a modifier that is let go again changes nothing', [take('LeftShift'), release], 'Alt'],
+  ['nor do more keys than VTube Studio takes', [take('LeftControl'), take('LeftShift'), take('Alt'), take('Q')], 'Alt'],
   [
     'a whole combination is pressed at once',
     [ask(0), take('LeftControl'), take('LeftShift'), take('Q')],
     'LeftControl LeftShift Q',
   ],
-  ['and ends with the first key that is let go', [ask(0), take('LeftControl'), release, take('Q')], 'LeftControl'],
+  ['and ends with the first key that is let go', [ask(0), take('LeftControl'), release], 'LeftControl'],
   ['it has no fourth key', [ask(1), take('B'), take('C'), take('D')], 'Alt B C'],
-  ['a cleared slot is empty and listens no more', [ask(0), drop(0), take('B')], ''],
+  ['a cleared slot is empty', [ask(0), drop(0)], ''],
   ['another one goes on listening', [ask(1), drop(0), take('B')], 'B'],
 ])('%s', (_case, steps, keys) => {
   const end = steps.reduce((now, step) => step(now), slots('Alt'))

@@ -1,113 +1,125 @@
 import { html, type TemplateResult } from 'lit-html'
 import type { KeyTriggers } from '../../../../bridge/control-panel.ts'
-import { icon } from '../../../components/icon.ts'
-import { Modal } from '../../../components/modal.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { showWarning } from '../../../utils/toast.ts'
-import { vtsShortcutKeys } from '../../../utils/vts-keys.ts'
+import { keysInWords, vtsShortcutKeys } from '../../../utils/vts-keys.ts'
+import type { HotkeyRecord } from '../panel.ts'
+import { askForKeyPress, type KeyDialogState, type KeyRecorder, usedByText } from '../shortcuts/key-dialog.ts'
+import { nameOfHotkey } from './expression-cards.ts'
 import { clear, isLoneModifier, type KeySlots, press, record, release, slotsOf, triggersOf } from './key-slots.ts'
 
-/** Names of the texts that differ from place to place. */
-const panelTexts = {
-  title: 'cp.editKeysTitle',
-  hint: 'cp.editKeysHint',
-  clickToRecord: 'cp.clickToRecord',
-  pressKey: 'cp.pressKey',
+type NamedKeys = Pick<HotkeyRecord, 'hotkeyID' | 'type' | 'name' | 'file' | 'triggers'>
+
+/** Text keys for the control panel. The guide after a launch has its own. */
+const panelTexts = { title: 'cp.editKeysTitle', hint: 'cp.editKeysHint' }
+
+/**
+ * Asks for up to three keys, to which VTube Studio listens for one of the model's hotkeys. Undefined when the user cancels.
+ * `all`: the hotkeys of the model, with the keys that the user has chosen for them.
+ */
+export function askForKeys(
+  hotkey: NamedKeys,
+  all: readonly NamedKeys[],
+  texts = panelTexts,
+): Promise<KeyTriggers | undefined> {
+  return askForKeyPress(new HotkeyRecorder(hotkey, all, texts), 'click')
 }
 
-type KeysTexts = typeof panelTexts
+class HotkeyRecorder implements KeyRecorder<KeyTriggers> {
+  readonly #hotkey: NamedKeys
+  readonly #all: readonly NamedKeys[]
+  readonly #texts: typeof panelTexts
+  #slots: KeySlots
 
-/** Lets the user press up to three keys for a hotkey. Undefined when he backs out. */
-export async function askForKeys(
-  hotkeyName: string,
-  present: KeyTriggers,
-  texts: KeysTexts = panelTexts,
-): Promise<KeyTriggers | undefined> {
-  let slots = slotsOf(present)
-  const change = (next: KeySlots) => {
-    slots = next
-    dialog.redraw()
+  constructor(hotkey: NamedKeys, all: readonly NamedKeys[], texts: typeof panelTexts) {
+    this.#hotkey = hotkey
+    this.#all = all
+    this.#texts = texts
+    this.#slots = slotsOf(hotkey.triggers)
   }
-  const dialog = new Modal<KeyTriggers>({
-    layer: 'cp-dialog-overlay',
-    // Escape is a key that can be chosen; pressed once too often, it must not cost the others
-    closedBy: 'click',
-    content: modal => view(hotkeyName, texts, slots, change, modal),
-  })
-  const listening = new AbortController()
-  let latest: KeyboardEvent | null = null
-  const listen = (event: KeyboardEvent) => {
-    if (latest && !isHeld(latest, event)) letGo()
-    latest = event
-    if (!slots.recording && slots.next === null) return
-    event.preventDefault()
-    event.stopImmediatePropagation()
-    // The key that chose the slot may still be held down
-    if (event.repeat) return
+
+  press(event: KeyboardEvent): boolean {
+    const isNew = !this.#slots.recording && this.#slots.next === null
+    if (isNew && operatesDialog(event)) return false
+    // The key that opened the dialog or chose the slot may still be pressed
+    if (event.repeat) return true
     const key = vtsShortcutKeys.normalizeEvent(event)
     if (!key) showWarning(i18n.t('globalOnboarding.unsupportedShortcutKey'))
-    change(press(slots, key))
+    this.#slots = press(this.#slots, key)
+    return true
   }
-  // Ahead of all that listens for keys, also of the dialogs' own Escape
-  window.addEventListener('keydown', listen, { capture: true, signal: listening.signal })
-  const letGo = () => change(release(slots))
-  window.addEventListener('keyup', letGo, { capture: true, signal: listening.signal })
-  window.addEventListener('blur', letGo, { signal: listening.signal })
-  const answer = await dialog.open()
-  listening.abort()
-  return answer
-}
 
-/** Another program may have got the key-up. A key that is held repeats itself, and events name the modifiers. */
-function isHeld({ code, timeStamp }: KeyboardEvent, now: KeyboardEvent): boolean {
-  const modifier = /^(Shift|Control|Alt)/.exec(code)?.[0]
-  if (!modifier) return now.timeStamp - timeStamp < 1500
-  return now.getModifierState(modifier) || (code === 'AltRight' && now.getModifierState('AltGraph'))
-}
+  release(): void {
+    this.#slots = release(this.#slots)
+  }
 
-function view(
-  hotkeyName: string,
-  texts: KeysTexts,
-  slots: KeySlots,
-  change: (next: KeySlots) => void,
-  dialog: Modal<KeyTriggers>,
-): TemplateResult {
-  return html`
-    <div class="cp-dialog" tabindex="-1">
-      <header>
-        <div class="cp-dialog-title">${i18n.t(texts.title)}</div>
-        <div class="cp-dialog-subtitle">${hotkeyName}</div>
-      </header>
-      <div class="cp-key-slots">${slots.keys.map((_key, slot) => slotView(texts, slots, slot, change))}</div>
-      ${
-        isLoneModifier(slots) && slots.next === null
-          ? html`<span class="check-hint" data-kind="soft" role="status">${icon('triangle-alert')}${i18n.t('cp.loneModifier')}</span>`
-          : html`<span class="field-hint">${i18n.t(texts.hint)}</span>`
-      }
-      <div class="cp-dialog-buttons">
-        <button class="cp-dialog-btn cancel" type="button" @click=${() => dialog.close()}>${i18n.t('dialog.cancel')}</button>
-        <button class="cp-dialog-btn primary" type="button" @click=${() => dialog.close(triggersOf(slots))}
-        >${i18n.t('dialog.confirm')}</button>
+  state(redraw: () => void): KeyDialogState<KeyTriggers> {
+    const keys = this.#recorded
+    const isChanged = keys.join() !== keysOf(this.#hotkey.triggers).join()
+    return {
+      title: i18n.t(this.#texts.title),
+      subtitle: nameOfHotkey(this.#hotkey),
+      caption:
+        this.#slots.heldModifiers.length > 0 ? i18n.t('workflow.shortcutHalf') : keysInWords(keys) || listening(),
+      keys: html`<div class="cp-key-slots">${this.#slots.keys.map((_key, slot) => this.#slot(slot, redraw))}</div>`,
+      warning: isLoneModifier(this.#slots) ? i18n.t('cp.loneModifier') : usedByText(this.#others),
+      hint: i18n.t(this.#texts.hint),
+      clear: null,
+      confirm: i18n.t('dialog.confirm'),
+      answer: isChanged ? triggersOf(this.#slots) : null,
+    }
+  }
+
+  get #recorded(): readonly string[] {
+    return keysOf(triggersOf(this.#slots))
+  }
+
+  /** Names of the model's other hotkeys with the same keys. */
+  get #others(): readonly string[] {
+    const keys = [...this.#recorded].sort().join()
+    const hasKeys = ({ hotkeyID, triggers }: NamedKeys) =>
+      hotkeyID !== this.#hotkey.hotkeyID && keysOf(triggers).sort().join() === keys
+    return keys === '' ? [] : this.#all.filter(hasKeys).map(nameOfHotkey)
+  }
+
+  #slot(slot: number, redraw: () => void): TemplateResult {
+    const slots = this.#slots
+    const change = (next: KeySlots) => {
+      this.#slots = next
+      redraw()
+    }
+    const choose = () => change(record(slots, slot))
+    const chooseByKey = (event: KeyboardEvent) => {
+      if (event.key === 'Enter' || event.key === ' ') choose()
+    }
+    const key = slots.keys[slot] ?? null
+    // While no keys are recorded, the next key goes into the first slot without a click
+    const isAwaited = slots.recording ? slots.recording.slot === slot : slot === 0 && this.#recorded.length === 0
+    const label = `${i18n.t('cp.key')} ${slot + 1}`
+    return html`
+      <div class="cp-key-slot ${isAwaited ? 'recording' : ''}">
+        <label for="cp-key-${slot + 1}">${label}</label>
+        <input id="cp-key-${slot + 1}" readonly placeholder=${i18n.t('cp.clickToRecord')}
+          .value=${key === null || isAwaited ? i18n.t('cp.pressKey') : keysInWords([key])}
+          @click=${choose} @keydown=${chooseByKey} />
+        <button class="cp-key-clear" type="button" title=${i18n.t('cp.clear')} aria-label="${i18n.t('cp.clear')}: ${label}"
+          @click=${() => change(clear(slots, slot))}>✕</button>
       </div>
-    </div>
-  `
+    `
+  }
 }
 
-function slotView(texts: KeysTexts, slots: KeySlots, slot: number, change: (next: KeySlots) => void): TemplateResult {
-  const key = slots.keys[slot] ?? null
-  const label = `${i18n.t('cp.key')} ${slot + 1}`
-  const choose = () => change(record(slots, slot))
-  const chooseByKey = (event: KeyboardEvent) => {
-    if (event.key === 'Enter' || event.key === ' ') choose()
-  }
-  return html`
-    <div class="cp-key-slot ${slots.recording?.slot === slot ? 'recording' : ''}">
-      <label for="cp-key-${slot + 1}">${label}</label>
-      <input id="cp-key-${slot + 1}" readonly placeholder=${i18n.t(texts.clickToRecord)}
-        .value=${key === null ? i18n.t(texts.pressKey) : vtsShortcutKeys.displayName(key)}
-        @click=${choose} @keydown=${chooseByKey} />
-      <button class="cp-key-clear" type="button" title=${i18n.t('cp.clear')} aria-label="${i18n.t('cp.clear')}: ${label}"
-        @click=${() => change(clear(slots, slot))}>✕</button>
-    </div>
-  `
+function listening(): string {
+  return i18n.t('workflow.shortcutListening')
+}
+
+function keysOf({ Trigger1, Trigger2, Trigger3 }: KeyTriggers): string[] {
+  return [Trigger1, Trigger2, Trigger3].filter(Boolean)
+}
+
+/** Keys that move the focus or press a focused button. They are recorded with a modifier, or after a click on a slot. */
+function operatesDialog({ key, ctrlKey, altKey, target }: KeyboardEvent): boolean {
+  if (ctrlKey || altKey) return false
+  const isOnControl = (target as Element | null)?.matches?.('button, input') ?? false
+  return key === 'Tab' || key === 'Escape' || (isOnControl && (key === 'Enter' || key === ' '))
 }

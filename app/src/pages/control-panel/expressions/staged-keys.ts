@@ -1,16 +1,16 @@
 import { isRecord, textOf, type UnknownRecord } from '../../../../../shared/records.ts'
 import type { KeyTriggers } from '../../../../bridge/control-panel.ts'
 
-/** Keys by hotkey. */
+/** Keys by the id of their hotkey. */
 export type KeyUpdates = Readonly<Record<string, KeyTriggers>>
 
 interface StagedEdit {
-  /** What the hotkey had before its first edit. */
+  /** Keys of the hotkey before its first change. */
   readonly before: KeyTriggers
   readonly wanted: KeyTriggers
 }
 
-/** Keys that the user has chosen for one model. VTube Studio gets them when it loads the model anew. */
+/** Pending keys of one model. VTube Studio gets them when it reloads the model. */
 export class StagedKeys {
   readonly #edits = new Map<string, StagedEdit>()
   #modelID = ''
@@ -31,7 +31,10 @@ export class StagedKeys {
     return this.#edits.get(hotkeyID)?.wanted
   }
 
-  /** Copies of a model share their hotkeys' ids, so these alone do not tell whose keys they are. */
+  /**
+   * Whether the pending keys belong to another model. Hotkey ids alone don't show this, since copies of a model share
+   * them.
+   */
   isForOtherModel(modelID: string): boolean {
     return !this.isEmpty && modelID !== this.#modelID
   }
@@ -41,7 +44,7 @@ export class StagedKeys {
     this.#edits.set(hotkeyID, { before: this.#edits.get(hotkeyID)?.before ?? { ...present }, wanted: { ...wanted } })
   }
 
-  /** The model has these keys now. What the user has chosen since stays. */
+  /** Drops the keys that the model has now. Keys chosen later stay pending. */
   settle(applied: UnknownRecord): void {
     for (const [id, { wanted }] of [...this.#edits]) {
       const keys = applied[id]

@@ -5,21 +5,21 @@ import type { InteractionLock } from '../panel.ts'
 const countdownMs = 250
 const warningMs = 1200
 
-interface HeldLock {
+interface ActiveLock {
   readonly token: string
   readonly reason: string
   readonly message: string
   readonly detail: string
   readonly isSilent: boolean
-  /** Time at which it lapses, Infinity for never. */
+  /** Time when the lock expires. Infinity for never. */
   readonly until: number
   warnedAt: number
 }
 
-/** Keeps the user's hands off the cards while a long action runs. The newest lock counts. */
+/** Blocks clicks on cards during a long action. A new lock replaces the previous one. */
 export class InteractionGate {
   readonly #onChange: () => void
-  #lock: HeldLock | null = null
+  #lock: ActiveLock | null = null
   #countdown: ReturnType<typeof setInterval> | undefined
 
   constructor(onChange: () => void) {
@@ -44,7 +44,7 @@ export class InteractionGate {
     return token
   }
 
-  /** Without a token any lock ends; with one only its own. */
+  /** Ends the lock. With a token, only the lock with this token. */
   clearInteractionLock(token?: string): void {
     if (!this.#lock || (token && token !== this.#lock.token)) return
     this.#lock = null
@@ -57,14 +57,14 @@ export class InteractionGate {
     return this.#lock !== null
   }
 
-  /** What the panel says about the lock, or null without one. */
+  /** The text that the panel shows about the lock. Null without a lock. */
   get notice(): { readonly title: string; readonly detail: string } | null {
     if (!this.#lock) return null
     const { message, detail } = this.#lock
     return { title: message, detail: detail || this.#timeLeft() || i18n.t('cp.pleaseWait') }
   }
 
-  /** Tells why a click did nothing. */
+  /** Shows a warning that explains why a click had no effect. */
   announce(): void {
     const lock = this.#lock
     if (!lock || lock.isSilent || Date.now() - lock.warnedAt < warningMs) return
@@ -73,7 +73,7 @@ export class InteractionGate {
     showWarning(time ? `${lock.message} (${time})` : lock.message)
   }
 
-  /** Empty for a lock that does not lapse. */
+  /** Empty for a lock that doesn't expire. */
   #timeLeft(): string {
     const seconds = Math.ceil(((this.#lock?.until ?? 0) - Date.now()) / 1000)
     return seconds > 0 && Number.isFinite(seconds) ? i18n.t('cp.estimatedSeconds', { seconds }) : ''

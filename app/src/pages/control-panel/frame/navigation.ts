@@ -2,15 +2,15 @@ import { html, nothing, type TemplateResult } from 'lit-html'
 import { icon } from '../../../components/icon.ts'
 import {
   type DropPosition,
-  isFoldedAway,
+  isInCollapsedGroup,
   type NavLayout as Layout,
   type NavLayoutEntry,
   navEntryDomId,
+  nearestVisibleId,
   normalizeNavLayout,
-  placeInstead,
   visibleNavEntries,
   withEntryMoved,
-  withGroupOpened,
+  withGroupExpanded,
   withoutSeparator,
   withSeparatorToggled,
 } from '../../../components/sidebar/nav-layout.ts'
@@ -20,11 +20,11 @@ import { i18n } from '../../../services/i18n.ts'
 import type { TabId } from '../panel.ts'
 import { tabDefinitions } from '../tab-definitions.ts'
 import type { TabRegistry } from '../tab-registry.ts'
-import { isFormerDefault, navPlaces } from './nav-places.ts'
+import { defaultNavLayout, isFormerDefault } from './default-nav-layout.ts'
 
 type NavLayout = Layout<TabId>
 
-/** The list of tabs as the user has arranged it. */
+/** The panel's navigation, in the user's own order. */
 export class PanelNavigation {
   readonly #registry: TabRegistry
 
@@ -42,24 +42,27 @@ export class PanelNavigation {
     return present
   }
 
-  /** True when the tab's group was folded away. */
+  /** Expands the group of a tab. True if the group was collapsed. */
   _expandNavGroupForTab(id: TabId): boolean {
-    return this.#change(withGroupOpened(this.layout, id))
+    return this.#change(withGroupExpanded(this.layout, id))
   }
 
-  /** The tab to switch to when the current one is folded away now, else null. */
+  /**
+   * Collapses or expands the group below a separator. Returns the tab to switch to if the current one is hidden now,
+   * otherwise null.
+   */
   _toggleNavSeparatorCollapse(separatorId: string, currentTab: TabId): TabId | null {
     const layout = withSeparatorToggled(this.layout, separatorId)
     if (!layout) return null
     this.#save(layout)
-    return isFoldedAway(layout, currentTab) ? (placeInstead(layout, separatorId) ?? 'expressions') : null
+    return isInCollapsedGroup(layout, currentTab) ? (nearestVisibleId(layout, separatorId) ?? 'expressions') : null
   }
 
   _deleteNavSeparator(separatorId: string): void {
     this.#save(withoutSeparator(this.layout, separatorId))
   }
 
-  /** True when there was something to move. */
+  /** True if the order has changed. */
   _moveNavEntry(movedId: string, targetId: string, position: DropPosition): boolean {
     return this.#change(withEntryMoved(this.layout, movedId, targetId, position))
   }
@@ -69,17 +72,17 @@ export class PanelNavigation {
   }
 
   #entry(entry: NavLayoutEntry<TabId>, currentTab: TabId): TemplateResult {
-    if (entry.type === 'separator') return navSeparator(entry, separatorLook())
+    if (entry.type === 'separator') return navSeparator(entry, separatorStyle())
     const tab = this.#registry.get(entry.id)
     const label = tab ? tabLabel(tab.labelKey) : ''
-    // Scripts of the page may register tabs of their own
-    const [picture = ''] = tabDefinitions[entry.id]?.icon ?? []
+    // Scripts of the page may register tabs without a definition
+    const [iconName = ''] = tabDefinitions[entry.id]?.icon ?? []
     const isCurrent = entry.id === currentTab
     return html`
       <button class="cp-nav-entry cp-tab ${isCurrent ? 'active' : ''}" type="button" draggable="true" title=${label}
         aria-current=${isCurrent ? 'page' : nothing}
         data-tab=${entry.id} data-cp-tab=${entry.id} data-cp-nav-entry-id=${navEntryDomId(entry)}>
-        ${icon(picture, tab?.icon)}
+        ${icon(iconName, tab?.icon)}
         <span class="nav-label">${label}</span>
       </button>
     `
@@ -95,11 +98,11 @@ export class PanelNavigation {
   }
 
   #normalized(stored: unknown): NavLayout {
-    return normalizeNavLayout(stored, navPlaces(this.#registry.ids))
+    return normalizeNavLayout(stored, defaultNavLayout(this.#registry.ids))
   }
 }
 
-function separatorLook(): SeparatorLook {
+function separatorStyle(): SeparatorLook {
   return {
     className: 'cp-nav-entry cp-nav-separator',
     expandTitle: i18n.t('cp.nav.separatorExpandTitle'),

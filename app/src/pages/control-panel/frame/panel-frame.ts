@@ -8,36 +8,36 @@ import type { TabId } from '../panel.ts'
 import type { PanelParts } from '../panel-parts.ts'
 import { type Cover, panelView } from './panel-view.ts'
 
-/** The panel on the page: draws its frame and gives the current tab its place. */
+/** Draws the frame of the panel, and the current tab inside it. */
 export class PanelFrame {
   readonly #parts: Pick<
     PanelParts,
-    'root' | 'state' | 'registry' | 'navigation' | 'view' | 'lock' | 'guard' | 'recovery' | 'away'
+    'root' | 'state' | 'registry' | 'navigation' | 'view' | 'lock' | 'guard' | 'recovery' | 'vtsProblem'
   >
   #cover: Cover | null = null
   #focusBefore: HTMLElement | null = null
   #coveredFocus: HTMLElement | null = null
   #drawnTab: TabId | null = null
-  /** How far the user had scrolled each tab. */
+  /** Scroll position of each tab. */
   readonly #scrolled = new Map<TabId, number>()
 
   constructor(parts: PanelParts) {
     this.#parts = parts
   }
 
-  /** Covers the launcher, at once and with what the panel held last. */
+  /** Opens the panel over the launcher's pages, at first with its last content. */
   show(): void {
     const { root, view } = this.#parts
     const isOpening = root.hidden
     if (isOpening) this.#focusBefore = document.activeElement as HTMLElement | null
-    // Behind the panel the pages are neither drawn nor reached by the keyboard, and what they poll rests
+    // Pages behind the panel aren't rendered, can't be reached by keyboard, and stop polling
     launcherPages()?.style.setProperty('content-visibility', 'hidden')
     root.hidden = false
     document.body.classList.add('is-in-panel')
     view.apply()
-    this.#showCover(this.#parts.state.currentModelId === null ? { kind: 'loading', isPatient: false } : null)
+    this.#showCover(this.#parts.state.currentModelId === null ? { kind: 'loading', isDelayed: false } : null)
     this.#drawTab()
-    // Where it was, nothing can be seen any more
+    // The focused element is behind the panel now
     if (isOpening) root.querySelector<HTMLElement>('#cp-tabs [aria-current]')?.focus()
   }
 
@@ -48,34 +48,34 @@ export class PanelFrame {
     this.#focusBefore?.focus()
   }
 
-  /** Top bar, navigation, lock, and what lies over the tab. */
+  /** Draws the top bar, navigation, lock notice, and the cover over the tab. */
   drawFrame(): void {
-    const { root, state, registry, navigation, view, lock, guard, recovery, away } = this.#parts
-    away.follow(recovery.isRunning)
-    const picture = {
-      modelName: state.isStageEmpty || away.hasEnded ? '' : (state.modelInfo?.modelName ?? ''),
-      // It leaves the stage while another is loaded, or the same one anew
+    const { root, state, registry, navigation, view, lock, guard, recovery, vtsProblem } = this.#parts
+    vtsProblem.follow(recovery.isRunning)
+    const props = {
+      modelName: state.showsNoModel || vtsProblem.isModelGone ? '' : (state.modelInfo?.modelName ?? ''),
+      // VTube Studio shows no model while it loads another one or reloads the same
       isModelLive: state.isModelLive && !guard.isApplying && !registry.getTab('models')?._switching,
       isModelKnown: state.currentModelId !== null || recovery.isRunning,
-      lostBecause: recovery.lastFailure && reasonOf(recovery.lastFailure),
+      connectionError: recovery.lastFailure && reasonOf(recovery.lastFailure),
       lock: lock.notice,
       sidebar: { isCollapsed: view.sidebarCollapsed, width: view.sidebarWidth },
       entries: navigation.entries(state.currentTab),
       currentTab: state.currentTab,
-      cover: this.#coverNow(),
+      cover: this.#currentCover(),
       playing: stage.show?.script ?? null,
     }
     root.classList.toggle('cp-is-interaction-locked', lock.notice !== null)
-    render(panelView(picture), root)
+    render(panelView(props), root)
   }
 
-  /** Draws the current tab and uncovers it. */
+  /** Draws the current tab, and removes the cover over it. */
   drawTab(): void {
     this.#showCover(null)
     this.#drawTab()
   }
 
-  /** The same in another language, with what lies over the tab. */
+  /** Draws everything again after a change of language. Keeps the cover over the tab. */
   redraw(): void {
     this.drawFrame()
     this.#drawTab()
@@ -94,14 +94,14 @@ export class PanelFrame {
     if (tab) tab.render(content)
     else render(emptyState({ message: i18n.t('cp.tabNotFound'), isError: true }), content)
     if (!isOther) return
-    const before = this.#scrolled.get(state.currentTab) ?? 0
-    // Even the same value would have the browser lay out the page now, and once more for its next picture
-    if (before !== scrollTop) content.scrollTop = before
+    const lastPosition = this.#scrolled.get(state.currentTab) ?? 0
+    // Setting even the same value would force two layouts
+    if (lastPosition !== scrollTop) content.scrollTop = lastPosition
   }
 
   setLoading(isLoading: boolean): void {
     this.#parts.state.isLoading = isLoading
-    if (isLoading) this.#showCover({ kind: 'loading', isPatient: this.#cover === null })
+    if (isLoading) this.#showCover({ kind: 'loading', isDelayed: this.#cover === null })
     else if (this.#cover?.kind === 'loading') this.#showCover(null)
   }
 
@@ -109,23 +109,23 @@ export class PanelFrame {
     this.#showCover({ kind: 'error', failure })
   }
 
-  /** Why VTube Studio is away says more than the error that told of it, and is known in a moment. */
-  #coverNow(): Cover | null {
-    const { away, state, recovery } = this.#parts
+  /** Returns the cover to show. The reason why VTube Studio doesn't answer says more than an error message. */
+  #currentCover(): Cover | null {
+    const { vtsProblem, state, recovery } = this.#parts
     const cover = this.#cover
-    const isBar = usableAlone.has(state.currentTab)
-    if (away.reason === 'failed' && recovery.lastFailure) {
+    const isBar = tabsWithoutVts.has(state.currentTab)
+    if (vtsProblem.reason === 'failed' && recovery.lastFailure) {
       return isBar ? null : { kind: 'error', failure: recovery.lastFailure }
     }
-    if (away.reason && away.reason !== 'failed') {
-      return { kind: 'away', reason: away.reason, isBar, help: () => void away.help() }
+    if (vtsProblem.reason && vtsProblem.reason !== 'failed') {
+      return { kind: 'away', reason: vtsProblem.reason, isBar, help: () => void vtsProblem.help() }
     }
     if (isBar && cover?.kind === 'error') return null
-    if (cover?.kind === 'error' && isConnectionLost(cover.failure)) return { kind: 'loading', isPatient: false }
-    return cover ?? (state.isStageEmpty && tabsOfModel.has(state.currentTab) ? { kind: 'no-model' } : null)
+    if (cover?.kind === 'error' && isConnectionLost(cover.failure)) return { kind: 'loading', isDelayed: false }
+    return cover ?? (state.showsNoModel && tabsOfModel.has(state.currentTab) ? { kind: 'no-model' } : null)
   }
 
-  /** An error takes the focus away from the tab, which gets it back afterwards. */
+  /** Shows or removes the cover. Focus that the cover takes from the tab goes back afterwards. */
   #showCover(cover: Cover | null): void {
     const focused = this.#content?.querySelector<HTMLElement>(':focus')
     if (cover && focused) this.#coveredFocus = focused
@@ -141,21 +141,21 @@ export class PanelFrame {
   }
 }
 
-/** With these a show is prepared, also while VTube Studio is closed, and what plays is ended. */
-const usableAlone: ReadonlySet<TabId> = new Set(['livePresets', 'workflow', 'settings'])
+/** Tabs that work while VTube Studio is closed, to prepare workflows and stop the running one. */
+const tabsWithoutVts: ReadonlySet<TabId> = new Set(['livePresets', 'workflow', 'settings'])
 
-/** All that they hold belongs to the model on stage. */
+/** Tabs whose whole content belongs to the loaded model. */
 const tabsOfModel: ReadonlySet<TabId> = new Set(['expressions', 'modelStyles'])
 
 function launcherPages(): HTMLElement | null {
   return document.querySelector('.app-shell')
 }
 
-/** The workflow tab marks the area that all tabs share. */
+/** Removes the CSS classes and data attributes that the workflow tab has set on the common content area. */
 function removeWorkflowLayout(content: HTMLElement): void {
   content.className = 'cp-content'
-  for (const mark of ['workflowRender', 'viewMode', 'layoutMode']) delete content.dataset[mark]
+  for (const name of ['workflowRender', 'viewMode', 'layoutMode']) delete content.dataset[name]
 }
 
-/** What the other parts ask of it. */
+/** The public members of `PanelFrame`. */
 export type PanelScreen = Pick<PanelFrame, keyof PanelFrame>

@@ -4,7 +4,7 @@ import { CPCardShortcuts } from '../shortcuts/card-shortcuts.ts'
 
 type RoutedParts = Pick<PanelParts, 'root' | 'state' | 'registry' | 'lock' | 'shell'>
 
-/** One listener for each kind of event, whatever the tabs draw. */
+/** Passes events to the current tab. The listeners are on the panel's root, so redraws need no new ones. */
 export function bindRouting(parts: RoutedParts, panel: Panel): void {
   const { root, state, registry, lock } = parts
   const currentTab = () => registry.getTab(state.currentTab)
@@ -38,17 +38,17 @@ export function bindRouting(parts: RoutedParts, panel: Panel): void {
     if (!target.closest?.('.cp-nav-entry')) currentTab()?.handleDragStart?.(event)
   })
 
-  // Before anything on the page takes the key
+  // Capture the key before other handlers on the page see it
   const pressKey = (event: KeyboardEvent) => {
     CPCardShortcuts.handleKeydown(panel, event).catch(error => console.warn('[CP] card shortcut failed:', error))
   }
   document.addEventListener('keydown', pressKey, { capture: true })
 }
 
-/** Tabs listen to these themselves. */
+/** Fields, whose events tabs handle themselves. */
 const inputs = 'input, select, textarea'
 
-/** True when the click was for the frame of the panel, which works while the panel is locked, too. */
+/** Handles clicks on the panel's frame, which works while the panel is locked, too. True if the click was handled. */
 function followFrame(target: HTMLElement, shell: PanelParts['shell'], panel: Panel): boolean {
   const separatorId = target.closest<HTMLElement>('[data-separator-id]')?.dataset.separatorId
   const tabId = target.closest<HTMLElement>('[data-cp-tab]')?.dataset.cpTab

@@ -9,7 +9,7 @@ import type { PanelParts } from '../panel-parts.ts'
 import { bindRouting } from './panel-routing.ts'
 import { readSidebarWidth, sidebarWidth } from './view-settings.ts'
 
-/** What the user does with the frame around the tabs. */
+/** Handles clicks on the navigation and the sidebar. */
 export class PanelShell {
   readonly #parts: PanelParts
 
@@ -17,7 +17,7 @@ export class PanelShell {
     this.#parts = parts
   }
 
-  /** Once, when the tabs are there. */
+  /** Adds the event listeners. Called once, after the tabs were registered. */
   bind(panel: Panel): void {
     const { root, view, navigation, screen } = this.#parts
     const draw = () => screen.drawFrame()
@@ -26,7 +26,7 @@ export class PanelShell {
     const handle = root.querySelector<HTMLElement>('#cp-sidebar-resize')
     if (handle) {
       bindResizeHandle(handle, {
-        usualWidth: sidebarWidth.usual,
+        defaultWidth: sidebarWidth.defaultWidth,
         width: () => view.sidebarWidth,
         show(width) {
           view.sidebarWidth = readSidebarWidth(width)

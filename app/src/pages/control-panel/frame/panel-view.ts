@@ -7,53 +7,53 @@ import { features } from '../../../config/features.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { inUserLanguage, reasonOf } from '../../../services/user-language.ts'
 import { stage } from '../../../stage/stage.ts'
-import { type VtsAway, vtsAway, vtsBar } from '../../../vts-away/vts-away.ts'
+import { type VtsProblem, vtsProblemBar, vtsProblemView } from '../../../vts-away/vts-away.ts'
 import { accountName } from '../../account/signed-in.ts'
 import { nameOf } from '../workflow/list/script-list.ts'
 import type { WorkflowScript } from '../workflow/workflow-records.ts'
 import { sidebarWidth } from './view-settings.ts'
 
-/** What the frame of the panel shows at a moment. The tab draws itself into the content area. */
-export interface PanelPicture {
+/** Everything that the frame of the panel shows. The tab draws itself into the content area. */
+export interface PanelProps {
   readonly modelName: string
   /** Whether VTube Studio has shown the model since the panel was opened, and still answers. */
   readonly isModelLive: boolean
-  /** Whether anybody has looked yet which model there is. */
+  /** Whether VTube Studio was already asked for its model. */
   readonly isModelKnown: boolean
-  /** Why VTube Studio could not be reached last, while the panel goes on trying; null while all is well. */
-  readonly lostBecause: string | null
+  /** The last error while the panel tries to reach VTube Studio again. Null while VTube Studio answers. */
+  readonly connectionError: string | null
   readonly lock: { readonly title: string; readonly detail: string } | null
   readonly sidebar: { readonly isCollapsed: boolean; readonly width: number }
   readonly entries: readonly TemplateResult[]
   readonly currentTab: string
   readonly cover: Cover | null
-  /** The workflow on stage, also that of a live preset. It goes on with its music whatever VTube Studio does. */
+  /** The running workflow, also one of a live preset. It goes on with its music even if VTube Studio doesn't answer. */
   readonly playing: WorkflowScript | null
 }
 
-/** What lies over the tab, which stays as it is below: its place, its focus and its sound. */
+/** Covers the tab. The tab below keeps its content, focus and sound. */
 export type Cover =
-  /** `isPatient`: there are cards to be seen, which a short wait would only make flicker. */
-  | { readonly kind: 'loading'; readonly isPatient: boolean }
+  /** `isDelayed`: wait before showing it, since cards are visible and a short wait would make them flicker. */
+  | { readonly kind: 'loading'; readonly isDelayed: boolean }
   | { readonly kind: 'error'; readonly failure: Result }
   | { readonly kind: 'no-model' }
-  /** `isBar`: only over the lower edge of a tab that can be used all the same. */
-  | { readonly kind: 'away'; readonly reason: VtsAway; readonly isBar: boolean; readonly help: () => void }
+  /** `isBar`: cover only the lower edge, since the tab can be used without VTube Studio. */
+  | { readonly kind: 'away'; readonly reason: VtsProblem; readonly isBar: boolean; readonly help: () => void }
 
 function isBar(cover: Cover | null): boolean {
   return cover?.kind === 'away' && cover.isBar
 }
 
-/** What the panel has shown is no longer true. */
+/** Whether the tab below shows outdated information. */
 function isOutdated(cover: Cover | null): boolean {
   return cover !== null && cover.kind !== 'loading'
 }
 
-export function panelView(picture: PanelPicture): TemplateResult {
-  const { lock, sidebar, currentTab, cover } = picture
+export function panelView(props: PanelProps): TemplateResult {
+  const { lock, sidebar, currentTab, cover } = props
   return html`
     <div class="cp-container">
-      ${topBar(picture)}
+      ${topBar(props)}
       ${
         lock
           ? html`
@@ -67,26 +67,26 @@ export function panelView(picture: PanelPicture): TemplateResult {
         <nav class="cp-sidebar" id="cp-tabs" aria-label=${i18n.t('cp.enterBtn')}>
           ${sidebarToggle(sidebar.isCollapsed)}
           ${shareActions()}
-          ${picture.entries}
+          ${props.entries}
         </nav>
         <div class="cp-sidebar-resize" id="cp-sidebar-resize" role="separator" aria-orientation="vertical" tabindex="0"
           aria-valuemin=${sidebarWidth.min} aria-valuemax=${sidebarWidth.max} aria-valuenow=${sidebar.width}
           title=${i18n.t('cp.nav.resizeSidebar')}></div>
         <main class="cp-content" id="cp-content" data-active-tab=${currentTab} .inert=${isOutdated(cover) && !isBar(cover)}></main>
-        ${cover ? coverView(cover, picture) : nothing}
+        ${cover ? coverView(cover, props) : nothing}
       </div>
     </div>
   `
 }
 
-function topBar(picture: PanelPicture): TemplateResult {
-  const { modelName, isModelKnown, cover } = picture
+function topBar(props: PanelProps): TemplateResult {
+  const { modelName, isModelKnown, cover } = props
   return html`
     <header class="cp-topbar" id="cp-model-bar">
       <div class="cp-model">
         <span class="icon" aria-hidden="true">🎭</span>
         <span class="cp-model-name">${modelName || i18n.t(isModelKnown ? 'cp.noModelLoaded' : 'cp.loading')}</span>
-        ${isOutdated(cover) ? nothing : stageBadge(picture)}
+        ${isOutdated(cover) ? nothing : stageBadge(props)}
       </div>
       ${features.isEnabled('showAccountEntry') ? accountButton() : nothing}
       <button class="btn btn-ghost cp-btn-refresh" type="button" data-cp-action="refresh" title=${i18n.t('cp.refresh')}>
@@ -99,10 +99,10 @@ function topBar(picture: PanelPicture): TemplateResult {
   `
 }
 
-/** While VTube Studio is away, nobody knows what viewers see. */
-function stageBadge({ isModelLive, lostBecause }: PanelPicture): TemplateResult | typeof nothing {
-  if (lostBecause !== null) {
-    return html`<span class="badge badge-warning" role="status" title=${lostBecause}><span class="spinner"></span>${i18n.t('cp.waitingForVts')}</span>`
+/** Shows whether the model is loaded. Only shows that the panel waits while VTube Studio doesn't answer. */
+function stageBadge({ isModelLive, connectionError }: PanelProps): TemplateResult | typeof nothing {
+  if (connectionError !== null) {
+    return html`<span class="badge badge-warning" role="status" title=${connectionError}><span class="spinner"></span>${i18n.t('cp.waitingForVts')}</span>`
   }
   return isModelLive ? html`<span class="badge badge-live">${i18n.t('cp.modelLoaded')}</span>` : nothing
 }
@@ -136,11 +136,11 @@ function shareActions(): TemplateResult {
   `
 }
 
-function coverView(cover: Cover, { lostBecause, playing }: PanelPicture): TemplateResult {
+function coverView(cover: Cover, { connectionError, playing }: PanelProps): TemplateResult {
   const stop = playing ? stopButton(playing) : nothing
   if (cover.kind === 'loading') {
     return html`
-      <div class="cp-cover ${cover.isPatient ? 'is-patient' : ''}">
+      <div class="cp-cover ${cover.isDelayed ? 'is-patient' : ''}">
         <div class="cp-panel-loading" role="status"><span class="spinner"></span>${i18n.t('cp.loading')}${stop}</div>
       </div>
     `
@@ -149,10 +149,10 @@ function coverView(cover: Cover, { lostBecause, playing }: PanelPicture): Templa
     return html`<div class="cp-cover">${emptyState({ icon: 'users-round', message: i18n.t('cp.noModelLoaded') })}</div>`
   }
   if (cover.kind === 'away') {
-    if (cover.isBar) return vtsBar(cover.reason, cover.help)
+    if (cover.isBar) return vtsProblemBar(cover.reason, cover.help)
     const waits = cover.reason === 'closed' || cover.reason === 'off'
     const more = html`<small class="cp-vts-auto-retry cp-vts-auto-retry-detail">${i18n.t('cp.vtsAutoRetry')}</small>`
-    return html`<div class="cp-cover">${vtsAway(cover.reason, cover.help, html`${waits ? more : nothing}${stop}`)}</div>`
+    return html`<div class="cp-cover">${vtsProblemView(cover.reason, cover.help, html`${waits ? more : nothing}${stop}`)}</div>`
   }
   const text = reasonOf(cover.failure) || i18n.t('models.unknownError')
   return html`
@@ -161,7 +161,7 @@ function coverView(cover: Cover, { lostBecause, playing }: PanelPicture): Templa
         <span class="icon" aria-hidden="true">⚠️</span>
         <span role="alert">${text}</span>
         <div class="cp-vts-auto-retry">
-          <span class="spinner"></span><span class="cp-vts-auto-retry-detail">${retryText(lostBecause === text ? null : lostBecause)}</span>
+          <span class="spinner"></span><span class="cp-vts-auto-retry-detail">${retryText(connectionError === text ? null : connectionError)}</span>
         </div>
         <button class="btn cp-btn-refresh" type="button">
           <span class="icon" aria-hidden="true">🔄</span>${i18n.t('cp.retry')}
@@ -172,7 +172,7 @@ function coverView(cover: Cover, { lostBecause, playing }: PanelPicture): Templa
   `
 }
 
-/** The tab below, where another one may stand, cannot be reached. */
+/** Stops the running workflow, since the cover hides the tab's own stop button. */
 function stopButton(script: WorkflowScript): TemplateResult {
   return html`
     <button class="btn btn-live" type="button" @click=${() => stage.stop()}

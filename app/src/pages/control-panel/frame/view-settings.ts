@@ -10,9 +10,9 @@ const cardSizePresets: CardSizePresets = {
 
 export const cardWidth = { min: 110, max: 260 }
 export const cardHeight = { min: 80, max: 240 }
-export const sidebarWidth = { min: 150, max: 420, usual: 180 }
+export const sidebarWidth = { min: 150, max: 420, defaultWidth: 180 }
 
-/** How the user likes the panel: read once when the page begins, stored with every change. */
+/** View settings of the panel. Read once when the page loads, and stored with every change. */
 export class ViewSettings {
   readonly settings = readSettings(cpStateStore.getUi('settings') ?? cpStateStore.getUi('cp_settings'))
   sidebarCollapsed = readCollapsed()
@@ -24,7 +24,7 @@ export class ViewSettings {
     this.apply()
   }
 
-  /** The style sheets of all tabs go by these marks. */
+  /** Applies the settings as data attributes and CSS properties, which the style sheets of all tabs use. */
   apply(): void {
     const { cardSize, cardActionsMode } = this.settings
     this.#root.dataset.cpCardSize = cardSize.preset
@@ -82,11 +82,11 @@ export function readSettings(stored: unknown): PanelSettings {
 export function readCardSize(stored: unknown): CardSize {
   const given: UnknownRecord = isRecord(stored) ? stored : {}
   const preset = isPreset(given.preset) ? given.preset : 'large'
-  const usual = cardSizePresets[preset === 'custom' ? 'large' : preset]
+  const defaultSize = cardSizePresets[preset === 'custom' ? 'large' : preset]
   return {
     preset,
-    width: pixelsWithin(given.width, cardWidth, usual.width),
-    height: pixelsWithin(given.height, cardHeight, usual.height),
+    width: pixelsWithin(given.width, cardWidth, defaultSize.width),
+    height: pixelsWithin(given.height, cardHeight, defaultSize.height),
   }
 }
 
@@ -98,7 +98,7 @@ function readActionsMode(stored: unknown): PanelSettings['cardActionsMode'] {
   return stored === 'hover' ? 'hover' : 'always'
 }
 
-/** Low cards also stand closer. */
+/** Returns the sizes of cards as CSS properties. Low cards also get smaller gaps. */
 export function cardMeasures({ width, height }: CardSize) {
   const density = Math.min(1, Math.max(0.72, height / cardSizePresets.large.height))
   return {
@@ -114,10 +114,10 @@ function readCollapsed(): boolean {
 }
 
 export function readSidebarWidth(stored: unknown): number {
-  return pixelsWithin(Number(stored) || sidebarWidth.usual, sidebarWidth, sidebarWidth.usual)
+  return pixelsWithin(Number(stored) || sidebarWidth.defaultWidth, sidebarWidth, sidebarWidth.defaultWidth)
 }
 
-function pixelsWithin(value: unknown, { min, max }: { readonly min: number; readonly max: number }, usual: number) {
+function pixelsWithin(value: unknown, { min, max }: { readonly min: number; readonly max: number }, fallback: number) {
   const pixels = Number(value)
-  return Number.isFinite(pixels) ? Math.min(max, Math.max(min, Math.round(pixels))) : usual
+  return Number.isFinite(pixels) ? Math.min(max, Math.max(min, Math.round(pixels))) : fallback
 }

@@ -5,7 +5,7 @@ import { cpStateStore } from '../../../services/cp-state-store.ts'
 import { bridge } from '../../../services/fake-bridge.ts'
 import type { Panel } from '../panel.ts'
 
-/** For tests: an item file, with the ids of those on stage. */
+/** Returns an item for tests, with the ids of its instances in VTube Studio. */
 export function itemOf(
   fileName: string,
   instanceIDs: readonly string[] = [],
@@ -46,7 +46,7 @@ const template = {
   bindings: [{ bindingId: 'mug', isPinned: true, targetModelID: 'inky', targetModelName: 'Inky' }],
 } as const
 
-/** For tests: a scene with one layer, which is pinned to a model. */
+/** An item scene for tests, with one layer that is pinned to a model. */
 export const savedScene = {
   sceneKey: 'tea',
   templateSha256: 'abc',
@@ -60,11 +60,11 @@ export const savedScene = {
   optionalCapability: 'vts_item_scene_1_35_10',
 } as unknown as ItemSceneRecord
 
-/** A page without a window, in which nothing is stored yet. */
+/** Prepares tests of the items tab: no document, an empty store, and the given answers of the bridge. */
 export function startItemsTest(answers: Record<string, unknown> = {}): Panel {
   for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockImplementation(() => {})
   vi.stubGlobal('document', { getElementById: () => null })
   bridge.reset(answers)
   Object.assign(cpStateStore.state, blankState())
-  return { currentTab: 'items' } as Panel
+  return { currentTab: 'items', getTab: () => undefined } as Partial<Panel> as Panel
 }

@@ -3,9 +3,9 @@ import { apiService } from '../../../services/api-service.ts'
 
 const framesPerSecond = 12
 
-/** Lets the animation or film of the card under the pointer play. It listens at the element around the cards. */
+/** Plays the animation or video of the card under the pointer. Listens to the element around the cards. */
 export class HoverPreview implements EventListenerObject {
-  /** Of animations that were shown once, by file. One that could not be read is asked for again. */
+  /** Frames of the animations played so far, by file name. Failed requests are repeated. */
   readonly #frames = new Map<string, Promise<readonly string[]>>()
   readonly #plays = new Generation()
   #card: HTMLElement | null = null
@@ -19,7 +19,7 @@ export class HoverPreview implements EventListenerObject {
     if (card) this.#play(card)
   }
 
-  /** Nothing plays any more until the pointer comes to another card. */
+  /** Stops the preview until the pointer enters another card. */
   stop(): void {
     this.#plays.cancel()
     this.#stopPlaying()
@@ -27,7 +27,7 @@ export class HoverPreview implements EventListenerObject {
     this.#card = null
   }
 
-  /** What the folders hold now may differ. */
+  /** Stops the preview and clears the cached frames, since the files may have changed. */
   forget(): void {
     this.stop()
     this.#frames.clear()
@@ -35,31 +35,31 @@ export class HoverPreview implements EventListenerObject {
 
   #play(card: HTMLElement): void {
     const video = card.querySelector('video')
-    const picture = card.querySelector('img')
+    const image = card.querySelector('img')
     if (video) {
-      // The browser may refuse, and the first frame then stays
+      // If the browser refuses to play, the first frame stays visible
       video.play().catch(() => {})
       this.#stopPlaying = () => video.pause()
     } else if (card.dataset.itemType === 'AnimationFolder') void this.#animate(card, card.dataset.fileName ?? '')
-    else if (card.dataset.itemType === 'GIF' && picture) this.#stopPlaying = letMove(picture)
+    else if (card.dataset.itemType === 'GIF' && image) this.#stopPlaying = animateGif(image)
   }
 
   async #animate(card: HTMLElement, fileName: string): Promise<void> {
     const play = this.#plays.begin()
     const frames = await this.#framesOf(fileName)
-    const picture = card.querySelector('img')
-    if (!play.current || !picture || frames.length < 2) return
-    const still = picture.src
+    const image = card.querySelector('img')
+    if (!play.current || !image || frames.length < 2) return
+    const still = image.src
     let frame = 0
     const showNext = () => {
-      picture.src = frames[frame] ?? still
+      image.src = frames[frame] ?? still
       frame = (frame + 1) % frames.length
     }
     showNext()
     const timer = setInterval(showNext, 1000 / framesPerSecond)
     this.#stopPlaying = () => {
       clearInterval(timer)
-      picture.src = still
+      image.src = still
     }
   }
 
@@ -76,14 +76,17 @@ export class HoverPreview implements EventListenerObject {
   }
 }
 
-/** Local pictures stand still unless their address says otherwise. */
-function letMove(picture: HTMLImageElement): () => void {
-  const still = picture.src
+/**
+ * Animates a GIF. Local images are served as still images unless their address has `moving`. Returns a function that
+ * stops it.
+ */
+function animateGif(image: HTMLImageElement): () => void {
+  const still = image.src
   const moving = new URL(still)
   moving.searchParams.set('moving', '')
-  picture.src = moving.href
+  image.src = moving.href
   return () => {
-    picture.src = still
+    image.src = still
   }
 }
 

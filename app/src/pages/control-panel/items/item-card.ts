@@ -3,65 +3,68 @@ import type { ItemRecord } from '../../../../bridge/control-panel.ts'
 import { icon } from '../../../components/icon.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { type CardButton, cardButton, favoriteButton } from '../cards/buttons.ts'
-import { type CardPlace, cornerButton, folderBadge, itemCard } from '../cards/card.ts'
+import { type CardSection, cornerButton, folderBadge, itemCard } from '../cards/card.ts'
 import type { CardRef } from '../cards/card-kind.ts'
 import type { CardView } from '../cards/card-rows.ts'
 import { shortcutButton } from '../shortcuts/shortcut-button.ts'
 import { cardKinds } from '../tab-definitions.ts'
-import { cpUserData } from '../user-data.ts'
-import { isOfPreset, isVideo, readableName } from './item-names.ts'
-import { itemSigns } from './item-signs.ts'
+import { itemBadges } from './item-badges.ts'
+import { cardName, isOfPreset, isVideo } from './item-names.ts'
 import { getLoadSettings, isKeptOffModel } from './load-settings.ts'
 import { perLanguage } from './per-language.ts'
-import { videoPicture } from './video-picture.ts'
+import { videoPreview } from './video-preview.ts'
 
-/** `isAtWork`: it is on its way to the stage or from it. */
-export function itemCardAt(item: ItemRecord, place: CardPlace, isAtWork: boolean): CardView {
+/** `isLoading`: the item is being loaded or removed. */
+export function itemCardAt(item: ItemRecord, section: CardSection, isLoading: boolean): CardView {
   const { fileName, type, loadedCount } = item
   const card = { ...cardKinds.items, id: fileName }
-  const name = cpUserData.getAlias('items', fileName) || readableName(fileName)
-  const isFilm = isVideo(item)
+  const name = cardName(fileName)
+  const isVideoItem = isVideo(item)
   return itemCard(card, {
     classes: {
       'cp-item-card': true,
-      'cp-item-video-source': isFilm,
+      'cp-item-video-source': isVideoItem,
       active: loadedCount > 0,
-      'is-loading': isAtWork,
+      'is-loading': isLoading,
     },
     title: name,
-    data: { itemType: type, fileName, ...(isFilm ? { videoWebSource: 'true' } : {}) },
-    isResource: !isFilm,
+    data: { itemType: type, fileName, ...(isVideoItem ? { videoWebSource: 'true' } : {}) },
+    isResource: !isVideoItem,
     name,
-    face: () => ({
-      picture: html`
+    details: () => ({
+      image: html`
       <div class="cp-card-thumb">
-        ${pictureOf(item)}
+        ${imageOf(item)}
         <span class="cp-card-type">${kindOf(type).badge}</span>
-        ${isFilm ? nothing : itemSigns(fileName, item.instances[0]?.locked === true)}
-        ${isFilm ? nothing : liveActions(card, item)}
-        ${isAtWork ? html`<span class="spinner"></span>` : nothing}
+        ${isVideoItem ? nothing : itemBadges(fileName, item.instances[0]?.locked === true)}
+        ${isVideoItem ? nothing : liveActions(card, item)}
+        ${isLoading ? html`<span class="spinner"></span>` : nothing}
       </div>
     `,
       lines: html`
-      ${isFilm ? html`<div class="cp-card-hint">${i18n.t('cp.items.videoSourceHint')}</div>` : nothing}
+      ${isVideoItem ? html`<div class="cp-card-hint">${i18n.t('cp.items.videoSourceHint')}</div>` : nothing}
       ${isOfPreset(fileName) ? html`<div class="cp-card-hint">${i18n.t('cp.items.ofPreset')}</div>` : nothing}
-      ${folderBadge(place)}
+      ${folderBadge(section)}
     `,
-      actions: html`${favoriteButton(card)}${(isFilm ? filmButtons() : itemButtons()).map(button => cardButton(card, button))}${
-        isFilm ? nothing : shortcutButton({ tabId: 'items', type: 'item', id: fileName, name })
+      actions: html`${favoriteButton(card)}${(isVideoItem ? videoButtons() : itemButtons()).map(button => cardButton(card, button))}${
+        isVideoItem ? nothing : shortcutButton({ tabId: 'items', type: 'item', id: fileName, name })
       }`,
-      corner: cornerButton(card, place, { action: 'delete-item-asset', title: i18n.t('cp.items.deleteTitle') }),
+      corner: cornerButton(card, section, {
+        action: 'delete-item-asset',
+        title: i18n.t('cp.items.deleteTitle'),
+        deletes: true,
+      }),
     }),
   })
 }
 
-interface ItemKindSigns {
+interface ItemKindIcon {
   readonly badge: string
-  /** Stands in for a picture that is not there. */
+  /** Icon for items without an image. */
   readonly icon: readonly [name: string, emoji: string]
 }
 
-const kinds: Readonly<Record<string, ItemKindSigns>> = {
+const kinds: Readonly<Record<string, ItemKindIcon>> = {
   PNG: { badge: 'PNG', icon: ['image', '🖼'] },
   JPG: { badge: 'JPG', icon: ['image', '🖼'] },
   GIF: { badge: 'GIF', icon: ['film', '🎞'] },
@@ -71,15 +74,22 @@ const kinds: Readonly<Record<string, ItemKindSigns>> = {
   WEBM: { badge: 'WEBM', icon: ['video', '🎥'] },
 }
 
-function kindOf(type: string): ItemKindSigns {
+function kindOf(type: string): ItemKindIcon {
   return (Object.hasOwn(kinds, type) && kinds[type]) || { badge: '?', icon: ['package', '📦'] }
 }
 
-function pictureOf(item: ItemRecord): TemplateResult {
-  if (isVideo(item) && item.filePath) return videoPicture(item.filePath)
-  if (item.thumbnailFileUrl) return html`<img src=${item.thumbnailFileUrl} alt="" loading="lazy" decoding="async" />`
+function imageOf(item: ItemRecord): TemplateResult {
+  if (isVideo(item) && item.filePath) return videoPreview(item.filePath)
+  if (item.thumbnailFileUrl) {
+    return html`<img src=${item.thumbnailFileUrl} alt="" loading="lazy" decoding="async" @error=${hideImage} />`
+  }
   const [name, emoji] = kindOf(item.type).icon
   return html`<span class="icon cp-card-placeholder" aria-hidden="true" style="--icon: var(--i-${name})">${emoji}</span>`
+}
+
+/** Hides an image that can't be loaded, so that the browser shows no broken-image icon. */
+function hideImage({ target }: Event): void {
+  ;(target as HTMLElement).hidden = true
 }
 
 const commonButtons = (): readonly CardButton[] => [
@@ -103,7 +113,7 @@ const itemButtons = perLanguage<readonly CardButton[]>(() => [
   },
 ])
 
-const filmButtons = perLanguage<readonly CardButton[]>(() => [
+const videoButtons = perLanguage<readonly CardButton[]>(() => [
   ...commonButtons(),
   {
     action: 'generate-video-html',
@@ -113,15 +123,15 @@ const filmButtons = perLanguage<readonly CardButton[]>(() => [
   },
 ])
 
-/** Changes what viewers see now, or how the item comes back. */
+/** Returns the buttons that change the item in VTube Studio, or how it loads next time. */
 function liveActions(card: CardRef, { fileName, instances: [instance] }: ItemRecord): TemplateResult | typeof nothing {
   if (!instance) return nothing
   const { locked } = getLoadSettings(fileName)
   const isGuarded = isKeptOffModel(fileName)
-  const button = (action: string, key: string, titleKey: string, picture: string, isOn?: boolean) => html`
+  const button = (action: string, key: string, titleKey: string, image: string, isOn?: boolean) => html`
     <button class="cp-action-btn" type="button" title=${i18n.t(titleKey)} aria-label=${i18n.t(titleKey)}
       aria-pressed=${isOn ?? nothing} data-cp-action=${action} data-cp-interactive="1" data-card-id=${card.id}
-      data-instance-id=${instance.instanceID}>${icon(picture)}${i18n.t(key)}</button>
+      data-instance-id=${instance.instanceID}>${icon(image)}${i18n.t(key)}</button>
   `
   return html`
     <span class="cp-card-live-actions">

@@ -8,30 +8,37 @@ import { importAssets } from '../cards/import-assets.ts'
 import * as cpUtils from '../cp-utils.ts'
 import type { CPTabBase } from '../tab-base.ts'
 import { cpUserData } from '../user-data.ts'
+import { cardName } from './item-names.ts'
 import type { KnownItems } from './known-items.ts'
 
-/** Makes a second item of the same file, with settings of its own. It stands beside the first. */
+/**
+ * Copies an item's file, so that the copy can have settings of its own. The copy's card comes right after the
+ * original's.
+ */
 export async function duplicateItem(fileName: string, known: KnownItems): Promise<void> {
   const answer = await apiService.cpCopyItemAsset(fileName)
   if (!answer.success)
     return showWarning(i18n.t('cp.items.copyFailed', { reason: reasonOf(answer) || 'unknown error' }))
-  placeBeside(fileName, answer.newFileName, known.items)
+  orderAfter(fileName, answer.newFileName, known.items)
   await known.fetch({ force: true })
   showSuccess(i18n.t('cp.items.copied'))
 }
 
-/** All cards get a place in the user's order by this, or the new one would stand somewhere else after the next look. */
-function placeBeside(fileName: string, newFileName: string, items: readonly ItemRecord[]): void {
+/**
+ * Stores the order of all cards with the copy after its original. Without a stored order, the next refresh would move
+ * the copy.
+ */
+function orderAfter(fileName: string, newFileName: string, items: readonly ItemRecord[]): void {
   const order = cpUserData.sortItems('items', items, item => item.fileName).map(item => item.fileName)
   const others = order.filter(name => name !== newFileName)
-  const place = others.indexOf(fileName)
-  if (place >= 0) cpUserData.setSortOrder('items', others.toSpliced(place + 1, 0, newFileName))
+  const index = others.indexOf(fileName)
+  if (index >= 0) cpUserData.setSortOrder('items', others.toSpliced(index + 1, 0, newFileName))
 }
 
-/** Removes the file from VTube Studio's folder, not only the card. */
+/** Deletes an item's file from VTube Studio's folder, after asking the user. */
 export async function deleteItem(asker: Pick<CPTabBase, 't'>, fileName: string, known: KnownItems): Promise<void> {
   const question = isCopy(fileName) ? 'cp.items.deleteCopyConfirm' : 'cp.items.deleteOriginalConfirm'
-  const message = asker.t(question, '', { name: fileName })
+  const message = asker.t(question, '', { name: cardName(fileName) })
   const isMeant = await cpUtils.showConfirmDialog(
     asker,
     asker.t('cp.items.deleteTitle'),
@@ -55,22 +62,27 @@ export function importItems(tab: CPTabBase, known: KnownItems): Promise<unknown>
   return importAssets(tab, 'items', i18n.t('cp.pickItemAssets'), () => known.fetch({ force: true }))
 }
 
-/** Makes a page that plays the film. Only the user himself can bring a page on stage, and there are two ways to do it. */
+/**
+ * Creates a web page that plays a video. VTube Studio has no API to load web pages, so the user is told how to do it.
+ */
 export async function makeVideoPage({ fileName, filePath }: ItemRecord, known: KnownItems): Promise<void> {
   const answer = await apiService.cpGenerateVideoHtml({ sourceFileName: fileName })
   if (!answer.success) {
-    const isTaken = answer.code === 'VIDEO_HTML_TARGET_EXISTS'
-    const reason = isTaken ? i18n.t('cp.items.videoGenerateConflict') : reasonOf(answer)
+    const exists = answer.code === 'VIDEO_HTML_TARGET_EXISTS'
+    const reason = exists ? i18n.t('cp.items.videoGenerateConflict') : reasonOf(answer)
     return showWarning(reason || i18n.t('cp.items.videoGenerateFailed'))
   }
   await known.fetch({ force: true, silent: true })
   const name = answer.htmlFileName
   const path = filePath.replace(/[^\\/]+$/, () => name)
-  void offerPath(name, path)
+  void showPagePath(name, path)
 }
 
-/** VTube Studio asks for it. Not awaited above: the items need not wait until the user has read it. */
-async function offerPath(name: string, path: string): Promise<void> {
+/**
+ * Shows the path of the new page, which the user must enter in VTube Studio. Not awaited by the caller, so that the
+ * item list works meanwhile.
+ */
+async function showPagePath(name: string, path: string): Promise<void> {
   const isWanted = await showMessageBox({
     text: i18n.t('cp.items.videoGenerateSuccess', { name, path }),
     confirmText: i18n.t('cp.items.copyPath'),

@@ -1,6 +1,6 @@
 import type { ItemRecord } from '../../../../bridge/control-panel.ts'
 
-/** What the grid shows, in the order of its buttons. */
+/** Filters of the item grid, in the order of their buttons. */
 export const itemFilters = ['all', 'live2d', 'live2d-sound', 'anime', 'png', 'scene'] as const
 export type ItemFilter = (typeof itemFilters)[number]
 

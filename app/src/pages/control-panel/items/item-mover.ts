@@ -5,15 +5,15 @@ import { apiService } from '../../../services/api-service.ts'
 import { reasonOf } from '../../../services/user-language.ts'
 import { vtsEngine } from '../settings/vts-engine.ts'
 
-/** `overtaken`: a newer place went to VTube Studio instead. */
+/** `overtaken`: a newer position was sent to VTube Studio instead. */
 export type MoveOutcome =
   | { readonly kind: 'moved'; readonly instanceID: string }
   | { readonly kind: 'failed'; readonly reason: string }
   | { readonly kind: 'overtaken' }
 
-export type ItemPlace = Pick<ItemMove, 'positionX' | 'positionY' | 'size' | 'rotation' | 'order' | 'fileName'>
+export type ItemPosition = Pick<ItemMove, 'positionX' | 'positionY' | 'size' | 'rotation' | 'order' | 'fileName'>
 
-/** Lets an item follow the mouse: VTube Studio gets the newest place, as often as the user's settings allow. */
+/** Moves an item while the user drags it. Sends only the newest position, at the interval from the panel's settings. */
 export class ItemMover {
   readonly #moves = new LatestWins<ItemMove, MoveOutcome>({
     run: async move => {
@@ -23,11 +23,11 @@ export class ItemMover {
     superseded: () => ({ kind: 'overtaken' }),
   })
 
-  /** What is left out of the place stays as it is. */
-  move(instanceId: string, place: ItemPlace): Promise<MoveOutcome> {
-    // A little longer than the pause, so that the item glides
+  /** Members missing in `position` aren't changed. */
+  move(instanceId: string, position: ItemPosition): Promise<MoveOutcome> {
+    // A little longer than the interval, so that the item moves smoothly
     const timeInSeconds = Math.min(0.08, Math.max(0.016, (vtsEngine.getInterval() / 1000) * 1.25))
-    return this.#moves.submit({ ...place, instanceId, live: true, minIntervalSeconds: 0.016, timeInSeconds })
+    return this.#moves.submit({ ...position, instanceId, live: true, minIntervalSeconds: 0.016, timeInSeconds })
   }
 }
 

@@ -1,16 +1,22 @@
 import type { ItemRecord } from '../../../../bridge/control-panel.ts'
+import { cpUserData } from '../user-data.ts'
 
-/** Names come with folders and in any case; this is what makes two of them the same item. */
+/** Returns the key by which item names are compared: the file name without folders, in lower case. */
 export function itemKey(name: string): string {
   return name.trim().replaceAll('\\', '/').split('/').at(-1)?.toLowerCase() ?? ''
 }
 
-/** Files of an item scene that a live preset has brought are named for its launcher; people know what stands behind that. */
+/** Returns the name that stands on the item's card: the user's own, or that of the file. */
+export function cardName(fileName: string): string {
+  return cpUserData.getAlias('items', fileName) || readableName(fileName)
+}
+
+/** Removes the 45 characters that the launcher puts before the names of files from live presets. */
 export function readableName(fileName: string): string {
   return nameInPreset(fileName) ?? fileName
 }
 
-/** The user may have an item of the same name himself. */
+/** Whether the item comes from a live preset. The user may have an item of their own with the same name. */
 export function isOfPreset(fileName: string): boolean {
   return nameInPreset(fileName) !== undefined
 }
@@ -19,7 +25,7 @@ function nameInPreset(fileName: string): string | undefined {
   return /^TVR_SCENE_.{34}_(.+)$/.exec(fileName)?.[1]
 }
 
-/** VTube Studio shows a film only inside a page, which comes on stage with an item scene. */
+/** Whether the item is a video. VTube Studio only shows videos inside a web page, which an item scene loads. */
 export function isVideo({ itemClass, type }: Pick<ItemRecord, 'itemClass' | 'type'>): boolean {
   return itemClass === 'video' || /^(mp4|webm)$/i.test(type)
 }

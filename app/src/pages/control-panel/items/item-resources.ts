@@ -4,7 +4,10 @@ import type { ExecutionAction, TabResource, WorkflowExecutionStrategy } from '..
 import { cardKinds } from '../tab-definitions.ts'
 import { readableName } from './item-names.ts'
 
-/** Others know the file by one of three names, which are all the same today. */
+/**
+ * Describes an item for workflows, shortcuts and shares. Readers take the file name from `cardId`, `sourceFileName` or
+ * `fileName`, so all three are set.
+ */
 export function itemResource(item: ItemRecord): TabResource {
   const { fileName } = item
   return cardResource(cardKinds.items, fileName, readableName(fileName), {

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { ItemRecord } from '../../../../bridge/control-panel.ts'
+import type { Panel } from '../panel.ts'
 import { cpUserData } from '../user-data.ts'
 
 const { bridge } = await vi.hoisted(() => import('../../../services/fake-bridge.ts'))
@@ -68,6 +69,14 @@ test('a key brings an item back that was taken off by hand while another tab was
   await tab.toggleItem('fan.png')
   expect(asked()).toEqual(['cpGetItems', 'cpGetItems', 'cpLoadItem'])
   expect(onStage()).toEqual(['b'])
+})
+
+test('a key neither brings a second one nor takes one off while nobody can say what is on stage', async () => {
+  await open(itemOf('fan.png', ['a']))
+  bridge.answers.cpGetItems = { success: false, error: 'VTube Studio is busy' }
+  await vi.advanceTimersByTimeAsync(60_000)
+  await tab.toggleItem('fan.png')
+  expect([asked().slice(1), bridge.journal.at(-1)]).toEqual([['cpGetItems'], 'warning cp.items.readLater'])
 })
 
 test('opened again, the tab shows at once what has come on stage meanwhile', async () => {
@@ -330,3 +339,34 @@ test.each([
     expect(open).toHaveBeenCalledTimes(times)
   },
 )
+
+test('a scene is lit while viewers see it, also after a restart of the launcher, and a click takes off its layers alone', async () => {
+  await open(itemOf('mug.png', ['mug']), itemOf('hat.png', ['hat']))
+  const scenesOnStage = [
+    { name: 'TVR_LIVE_PRESET_ADVANC', instanceIDs: ['mug', 'page'] },
+    { name: 'Other', instanceIDs: ['hat'] },
+  ]
+  Object.assign(bridge.answers, {
+    cpGetItems: { ...listOf(...tab._items), itemScenes: [savedScene], scenesOnStage },
+    cpPrepareItemScene: { success: true },
+    cpUnloadItem: { success: true },
+  })
+  await tab._fetchItems({ force: true })
+  expect(tab.layersOfScene('tea')).toEqual([])
+  await tab.applyItemSceneForWorkflow('tea', { step: sceneResource(savedScene) })
+  expect(tab.layersOfScene('tea')).toEqual(['mug', 'page'])
+
+  tab = new CPItemsTab({ currentTab: 'items', getTab: () => undefined } as Partial<Panel> as Panel)
+  await tab._fetchItems()
+  expect(tab.layersOfScene('tea')).toEqual(['mug', 'page'])
+  const card = { dataset: { itemSceneId: 'tea' }, classList: { contains: () => false } }
+  const target = { closest: (selector: string) => (selector === '.cp-item-scene-card' ? card : null) }
+  tab.handleClick({ target } as unknown as MouseEvent)
+  await vi.advanceTimersByTimeAsync(0)
+  expect(tab.layersOfScene('tea')).toEqual([])
+  expect(onStage()).toEqual(['', 'hat'])
+  expect(bridge.calls.filter(([name]) => name === 'cpUnloadItem')).toEqual([
+    ['cpUnloadItem', { instanceId: 'mug' }],
+    ['cpUnloadItem', { instanceId: 'page' }],
+  ])
+})

@@ -4,8 +4,8 @@ import type { ImportedShare, ItemRecord } from '../../../../bridge/control-panel
 import { emptyState } from '../../../components/empty-state.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { showWarning } from '../../../utils/toast.ts'
-import { addCard, type CardPlace } from '../cards/card.ts'
-import { attempt } from '../cards/card-clicks.ts'
+import { addCard, type CardSection } from '../cards/card.ts'
+import { runHandler } from '../cards/card-clicks.ts'
 import type { CardView } from '../cards/card-rows.ts'
 import type { CardActions } from '../cards/card-tab.ts'
 import { flashCards } from '../cards/flash.ts'
@@ -35,7 +35,7 @@ declare module '../panel.ts' {
   }
 }
 
-/** Props on stage, and the scenes that the user has arranged of them in VTube Studio. */
+/** The tab with items, and with item scenes that the user has saved in VTube Studio. */
 export class CPItemsTab extends CPWorkflowItemsTab {
   _itemFilter: ItemFilter = 'all'
   readonly #scenes: SceneCards
@@ -56,25 +56,25 @@ export class CPItemsTab extends CPWorkflowItemsTab {
   override onActivate(): void {
     const { known } = this.stage
     this.stage.follow()
-    if (!known.isReading && (known.needsRefresh || known.changes.areOpen)) void this._fetchItems({ force: true })
+    if (!known.isReading && (known.needsRefresh || known.changes.arePending)) void this._fetchItems({ force: true })
   }
 
   override onDeactivate(): void {
     this.#preview.stop()
-    this.stage.rest()
+    this.stage.unwatch()
   }
 
   override destroy(): void {
     this.onDeactivate()
   }
 
-  /** The keys of items work before the tab is opened, so the items must be known. */
+  /** Keyboard shortcuts of items work before the tab was opened, so the items are loaded here. */
   override onDataRefreshed(): void {
     if (this.stage.known.needsRefresh) void this._fetchItems({ includeAvailableFiles: false, silent: true })
   }
 
   override onVtsLost(): void {
-    this.stage.known.loseStage()
+    this.stage.known.forgetInstances()
   }
 
   override onModelChanged(): void {
@@ -83,18 +83,16 @@ export class CPItemsTab extends CPWorkflowItemsTab {
     this.stage.changeModel()
   }
 
-  // What a click does
-
-  /** A film gets its page; another item comes on stage or leaves it. */
+  /** Loads or removes an item. For a video, creates its web page instead. */
   async toggleItem(id: string): Promise<void> {
-    await this.stage.catchUp()
+    if (!(await this.stage.catchUp())) return
     const item = this.stage.known.find(id)
     if (!item || this.stage.refusesClick(item.fileName)) return
     if (isVideo(item)) await this.generateVideoHtml(item.fileName)
     else await this.stage.toggle(item, 'told')
   }
 
-  /** Each member comes or goes by itself. A second click while they do means nothing. */
+  /** Loads or removes each item of a folder. Clicks are ignored until all are done. */
   runFolder(folderId: string): Promise<void> {
     return this.#folderRuns.run(folderId, async () => {
       const folder = this._folderStore.getFolder(this.folderKey(), folderId)
@@ -109,10 +107,10 @@ export class CPItemsTab extends CPWorkflowItemsTab {
 
   async #toggleInTurn(members: readonly string[]): Promise<void> {
     const { stage } = this
-    const { clearings } = stage
-    await stage.catchUp()
+    const { clearCount: clearings } = stage
+    if (!(await stage.catchUp())) return
     for (const id of members) {
-      if (stage.clearings !== clearings) return
+      if (stage.clearCount !== clearings) return
       const item = stage.known.find(id)
       if (item && !isVideo(item)) await stage.toggle(item, 'silent')
     }
@@ -128,7 +126,7 @@ export class CPItemsTab extends CPWorkflowItemsTab {
 
   override handleClick(event: MouseEvent, meta?: ClickMeta): boolean {
     const work = meta?.doubleClick ? null : this.#workOfClick(event.target as HTMLElement)
-    if (work) void attempt(work)
+    if (work) void runHandler(work)
     return work !== null || super.handleClick(event, meta)
   }
 
@@ -141,8 +139,6 @@ export class CPItemsTab extends CPWorkflowItemsTab {
     this._itemFilter = filter
     this.redraw()
   }
-
-  // What the buttons do
 
   protected readonly actions: CardActions = {
     tab: {
@@ -163,9 +159,9 @@ export class CPItemsTab extends CPWorkflowItemsTab {
     },
   }
 
-  /** Also what a scene is just bringing, which would stay if it came later. */
+  /** Removes all items. Waits for a scene that is loading, or its items would stay. */
   async unloadAllItems(): Promise<void> {
-    const { coming } = this.#scenes
+    const { loading: coming } = this.#scenes
     if (coming) showWarning(this.t('cp.items.sceneApplying'))
     await coming
     await this.stage.unloadAll()
@@ -174,10 +170,10 @@ export class CPItemsTab extends CPWorkflowItemsTab {
   async generateVideoHtml(fileName: string): Promise<void> {
     const item = this.stage.known.find(fileName)
     if (!item || this.stage.refusesClick(fileName)) return
-    await this.stage.turn.take(fileName, () => makeVideoPage(item, this.stage.known))
+    await this.stage.queue.run(fileName, () => makeVideoPage(item, this.stage.known))
   }
 
-  /** VTube Studio cannot lock an item that is on stage already. */
+  /** Locks or unlocks the item from its next load on, since VTube Studio can't change this for loaded items. */
   toggleItemLock(fileName: string): void {
     const locked = !getLoadSettings(fileName).locked
     setLoadSettings(fileName, { locked })
@@ -192,7 +188,7 @@ export class CPItemsTab extends CPWorkflowItemsTab {
       this.redraw()
       return showWarning(i18n.t('cp.items.unpinGuardEnded'))
     }
-    const reason = await this.stage.takeOffModel(fileName, instanceID)
+    const reason = await this.stage.unpinPermanently(fileName, instanceID)
     if (reason) showWarning(i18n.t('cp.items.unpinFailed', { reason }))
   }
 
@@ -200,17 +196,15 @@ export class CPItemsTab extends CPWorkflowItemsTab {
     await this._fetchItems({ force: true })
   }
 
-  // Drawing
-
   protected view(): TemplateResult {
     const { known } = this.stage
     const preview = this.#preview
     return html`
       <div class="cp-toolbar">${itemsToolbar(this, known)}</div>
       ${filterBar(this, this._itemFilter)}
-      <div id="cp-items-grid" aria-busy=${known.isAwaited} @mouseover=${preview} @mouseout=${preview}>
-        ${known.isAwaited ? loadingList(this.t('cp.loadingItems')) : nothing}
-        ${known.failure && !known.isAwaited ? failedList(known.failure, 'refresh-items') : this.#content()}
+      <div id="cp-items-grid" aria-busy=${known.isLoading} @mouseover=${preview} @mouseout=${preview}>
+        ${known.isLoading ? loadingList(this.t('cp.loadingItems')) : nothing}
+        ${known.failure && !known.isLoading ? failedList(known.failure, 'refresh-items') : this.#content()}
       </div>
     `
   }
@@ -234,8 +228,8 @@ export class CPItemsTab extends CPWorkflowItemsTab {
     })
   }
 
-  protected cardAt(item: ItemRecord, place: CardPlace): CardView {
-    return itemCardAt(item, place, item.fileName === this.stage.turn.worksOn)
+  protected cardAt(item: ItemRecord, section: CardSection): CardView {
+    return itemCardAt(item, section, item.fileName === this.stage.queue.busyItem)
   }
 
   protected folderCard(folder: Folder): TemplateResult {
@@ -253,7 +247,7 @@ export class CPItemsTab extends CPWorkflowItemsTab {
     })
   }
 
-  /** Whether all members are on stage, or none of them. */
+  /** Whether all items of the folder are loaded or none is, with a text that says so. Null if only some are loaded. */
   #stateOf(members: readonly string[]): { readonly areOn: boolean; readonly title: string } | null {
     const found = this._items.filter(({ fileName }) => members.includes(fileName))
     const onStage = found.filter(({ loadedCount }) => loadedCount > 0).length

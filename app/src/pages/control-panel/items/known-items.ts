@@ -1,6 +1,12 @@
 import { Generation } from '../../../../../shared/async/generation.ts'
 import type { Answer } from '../../../../../shared/results.ts'
-import type { ItemInstance, ItemListResult, ItemRecord, ItemSceneRecord } from '../../../../bridge/control-panel.ts'
+import type {
+  ItemInstance,
+  ItemListResult,
+  ItemRecord,
+  ItemSceneRecord,
+  SceneOnStage,
+} from '../../../../bridge/control-panel.ts'
 import { apiService } from '../../../services/api-service.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { reasonOf } from '../../../services/user-language.ts'
@@ -9,33 +15,35 @@ import { itemKey } from './item-names.ts'
 import { RecentChanges, withInstances } from './recent-changes.ts'
 
 export interface ItemRead {
-  /** False spares VTube Studio a look at its files; the answer has all items just the same. */
+  /** False skips VTube Studio's search for new files. The answer has all known items anyway. */
   readonly includeAvailableFiles?: boolean
-  /** The user has not asked for it: shows nothing while it goes on, and no warning when it fails. */
+  /** Shows no loading state, and no warning after a failure. */
   readonly silent?: boolean
-  /** Does not share the answer of a read that runs already. */
+  /** Sends a new request, even if one is running. */
   readonly force?: boolean
 }
 
-/** What VTube Studio offers and shows, as last read, with what was done since. */
+/** The items and scenes that VTube Studio has last listed, with the changes made since then. */
 export class KnownItems {
   items: readonly ItemRecord[] = []
   /** Scenes that the user has saved in VTube Studio. */
   scenes: readonly ItemSceneRecord[] = []
+  /** Item scenes with at least one layer on stage. */
+  scenesOnStage: readonly SceneOnStage[] = []
   sceneCount = 0
   maxCount = 60
   hasFetched = false
-  /** The last read failed, or was of another model's time. */
+  /** Whether the list must be read again: the last request failed, or another model was loaded. */
   needsRefresh = true
-  /** When VTube Studio last told, in milliseconds. */
+  /** Time of the last successful read, in milliseconds. */
   readAt = 0
-  /** The user waits for the list. */
-  isAwaited = false
-  /** Why there is nothing to show. */
+  /** Whether the loading state is shown. */
+  isLoading = false
+  /** Error to show instead of the list. */
   failure = ''
   readonly changes = new RecentChanges()
   readonly #reads = new Generation()
-  #named = { items: this.items, byKey: new Map<string, readonly ItemRecord[]>() }
+  #byName = { items: this.items, byKey: new Map<string, readonly ItemRecord[]>() }
   readonly #onChange: () => void
   #reading: Promise<Answer<ItemListResult>> | null = null
 
@@ -49,7 +57,7 @@ export class KnownItems {
 
   fetch(read: ItemRead = {}): Promise<Answer<ItemListResult>> {
     if (this.#reading && !read.force) {
-      if (!read.silent) this.#await()
+      if (!read.silent) this.#showLoading()
       return this.#reading
     }
     const reading = this.#read(read).finally(() => {
@@ -59,36 +67,37 @@ export class KnownItems {
     return reading
   }
 
-  /** Only the newest read counts, whichever answer comes first. */
+  /** Reads the list. Ignores the answer if a newer request was sent meanwhile. */
   async #read({ includeAvailableFiles = true, silent = false }: ItemRead): Promise<Answer<ItemListResult>> {
     const read = this.#reads.begin()
     const asked = apiService.cpGetItems(includeAvailableFiles)
-    if (!silent) this.#await()
+    if (!silent) this.#showLoading()
     const answer = await asked
     if (!read.current) return answer
     const before = this.#shown()
-    this.isAwaited = false
-    if (answer.success) this.#accept(answer)
-    else this.#refuse(reasonOf(answer) || 'Unknown error', silent)
-    // Most looks find nothing new, and to draw a thousand cards takes far longer than this
+    this.isLoading = false
+    if (answer.success) this.#applyAnswer(answer)
+    else this.#handleFailure(reasonOf(answer) || i18n.t('models.unknownError'), silent)
+    // Most reads bring no changes, and redrawing a thousand cards takes much longer than this comparison
     if (this.#shown() !== before) this.#onChange()
     return answer
   }
 
-  #await(): void {
-    this.isAwaited = true
+  #showLoading(): void {
+    this.isLoading = true
     this.#onChange()
   }
 
   #shown(): string {
-    const { items, sceneCount, maxCount, isAwaited, hasFetched, failure } = this
+    const { items, scenesOnStage, sceneCount, maxCount, isLoading, hasFetched, failure } = this
     const scenes = this.scenes.map(({ portableTemplate, dependencies, ...shown }) => shown)
-    return JSON.stringify([items, scenes, sceneCount, maxCount, isAwaited, hasFetched, failure])
+    return JSON.stringify([items, scenes, scenesOnStage, sceneCount, maxCount, isLoading, hasFetched, failure])
   }
 
-  #accept(answer: ItemListResult): void {
-    this.items = this.changes.laidOver(answer.items)
+  #applyAnswer(answer: ItemListResult): void {
+    this.items = this.changes.applyTo(answer.items)
     this.scenes = answer.itemScenes
+    this.scenesOnStage = withoutInstances(answer.scenesOnStage ?? [], id => this.changes.isRemoved(id))
     this.sceneCount = answer.itemsInSceneCount + instancesOf(this.items) - instancesOf(answer.items)
     this.maxCount = answer.totalItemsAllowedCount || 60
     this.hasFetched = true
@@ -97,24 +106,24 @@ export class KnownItems {
     this.failure = ''
   }
 
-  /** A list that is there stays. */
-  #refuse(reason: string, silent: boolean): void {
+  /** Handles a failed read. Keeps the last list, if there is one. */
+  #handleFailure(reason: string, silent: boolean): void {
     this.needsRefresh = true
     if (!this.hasFetched || this.items.length + this.scenes.length === 0) this.failure = reason
     else if (!silent) showWarning(i18n.t('cp.items.readLater', { reason }))
   }
 
   find(name: string): ItemRecord | undefined {
-    return this.namesakes(name)[0]
+    return this.findAll(name)[0]
   }
 
-  /** Thousands of steps of workflows ask for theirs at one moment. */
-  namesakes(name: string): readonly ItemRecord[] {
+  /** Returns all items with this name. Cached, since thousands of workflow steps may ask at once. */
+  findAll(name: string): readonly ItemRecord[] {
     const { items } = this
-    if (this.#named.items !== items) {
-      this.#named = { items, byKey: Map.groupBy(items, ({ fileName }) => itemKey(fileName)) }
+    if (this.#byName.items !== items) {
+      this.#byName = { items, byKey: Map.groupBy(items, ({ fileName }) => itemKey(fileName)) }
     }
-    return this.#named.byKey.get(itemKey(name)) ?? []
+    return this.#byName.byKey.get(itemKey(name)) ?? []
   }
 
   findInstance(instanceID: string): { readonly item: ItemRecord; readonly instance: ItemInstance } | undefined {
@@ -125,7 +134,7 @@ export class KnownItems {
     return undefined
   }
 
-  /** `gone`: those that made way for it. */
+  /** Adds an instance. `gone`: ids of the instances that it replaces. */
   add(fileName: string, instance: ItemInstance, gone: readonly string[]): void {
     this.changes.remove(gone)
     this.changes.add(fileName, instance)
@@ -137,23 +146,36 @@ export class KnownItems {
     this.#change(fileName, instances => instances.filter(({ instanceID }) => !instanceIDs.includes(instanceID)))
   }
 
-  /** VTube Studio has told something new of an instance, perhaps another id. */
-  update(instanceID: string, news: Partial<ItemInstance>): void {
-    const item = this.findInstance(instanceID)?.item
-    const renewed = (instance: ItemInstance) =>
-      instance.instanceID === instanceID ? { ...instance, ...news } : instance
-    if (item) this.#change(item.fileName, instances => instances.map(renewed))
+  /** Removes the layers of a scene. Some of them may be web pages, which aren't among the items. */
+  removeLayers(instanceIDs: readonly string[]): void {
+    const isGone = (id: string) => instanceIDs.includes(id)
+    this.changes.remove(instanceIDs)
+    this.scenesOnStage = withoutInstances(this.scenesOnStage, isGone)
+    this.items = this.items.map(item => {
+      const left = item.instances.filter(({ instanceID }) => !isGone(instanceID))
+      return left.length === item.instances.length ? item : withInstances(item, left)
+    })
+    this.sceneCount = Math.max(0, this.sceneCount - instanceIDs.length)
+    this.#onChange()
   }
 
-  /** Nothing is on stage any more. `gone`: what was, also what was not known yet. */
+  /** Updates an instance, whose id may have changed. */
+  update(instanceID: string, changes: Partial<ItemInstance>): void {
+    const item = this.findInstance(instanceID)?.item
+    const updated = (instance: ItemInstance) =>
+      instance.instanceID === instanceID ? { ...instance, ...changes } : instance
+    if (item) this.#change(item.fileName, instances => instances.map(updated))
+  }
+
+  /** Removes all instances. `gone`: ids of the removed instances, including those not listed yet. */
   clearStage(gone: readonly string[]): void {
     this.#dropReads()
     this.changes.removeAll(gone)
     this.#emptyStage()
   }
 
-  /** Nobody knows what is on stage until VTube Studio lists it again. What was there may still be. */
-  loseStage(): void {
+  /** Forgets which items are loaded, until VTube Studio lists them again. */
+  forgetInstances(): void {
     this.#dropReads()
     this.changes.clear()
     this.needsRefresh = true
@@ -162,11 +184,12 @@ export class KnownItems {
 
   #emptyStage(): void {
     this.items = this.items.map(item => (item.loadedCount > 0 ? withInstances(item, []) : item))
+    this.scenesOnStage = []
     this.sceneCount = 0
     this.#onChange()
   }
 
-  /** Another model brings and takes items of its own. The saved scenes are the same for all. */
+  /** Forgets all items, since another model has its own. Saved scenes are the same for all models. */
   forgetItems(): void {
     this.#dropReads()
     this.items = []
@@ -174,11 +197,11 @@ export class KnownItems {
     this.needsRefresh = true
   }
 
-  /** What they will tell is out of date already. */
+  /** Ignores the answers of running requests, which are out of date. */
   #dropReads(): void {
     this.#reads.cancel()
     this.#reading = null
-    this.isAwaited = false
+    this.isLoading = false
   }
 
   #change(fileName: string, change: (instances: readonly ItemInstance[]) => readonly ItemInstance[]): void {
@@ -189,6 +212,14 @@ export class KnownItems {
     this.sceneCount = Math.max(0, this.sceneCount + instancesOf(this.items) - before)
     this.#onChange()
   }
+}
+
+function withoutInstances(
+  scenes: readonly SceneOnStage[],
+  isGone: (instanceID: string) => boolean,
+): readonly SceneOnStage[] {
+  const left = scenes.map(({ name, instanceIDs }) => ({ name, instanceIDs: instanceIDs.filter(id => !isGone(id)) }))
+  return left.filter(({ instanceIDs }) => instanceIDs.length > 0)
 }
 
 function instancesOf(items: readonly ItemRecord[]): number {

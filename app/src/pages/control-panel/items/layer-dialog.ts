@@ -4,81 +4,86 @@ import { slider } from '../../../components/slider.ts'
 import { apiService } from '../../../services/api-service.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { showWarning } from '../../../utils/toast.ts'
+import type { ItemController } from './item-controller.ts'
 import { ItemMover, type MoveOutcome } from './item-mover.ts'
-import type { ItemStage } from './item-stage.ts'
 import { layerName } from './layers.ts'
 import { getLayer, getLoadSettings, itemLoad, setLayer } from './load-settings.ts'
 
-/** Lets the user move an item behind or in front of the model, and see it. A layer that he has chosen is kept however he leaves. */
-export async function openLayerDialog(stage: ItemStage, fileName: string): Promise<void> {
-  if (!stage.known.find(fileName)) return
-  const subject = new LayerSubject(stage, fileName)
-  const shown = subject.connect()
-  const answer = await showModal<'save'>({ layer: 'cp-dialog-overlay', content: modal => view(subject, modal) })
-  if (subject.isChosen || answer === 'save') setLayer(fileName, subject.order)
-  stage.redraw()
+/**
+ * Opens the dialog for an item's layer, in front of the model or behind it, with a live preview. The chosen layer is
+ * kept even if the user cancels.
+ */
+export async function openLayerDialog(items: ItemController, fileName: string): Promise<void> {
+  if (!items.known.find(fileName)) return
+  const preview = new LayerPreview(items, fileName)
+  const shown = preview.connect()
+  const answer = await showModal<'save'>({ layer: 'cp-dialog-overlay', content: modal => view(preview, modal) })
+  if (preview.isChosen || answer === 'save') setLayer(fileName, preview.order)
+  items.redraw()
   await shown
-  if (answer !== 'save') return subject.takeBack()
-  const outcome = await subject.place()
+  if (answer !== 'save') return preview.undo()
+  const outcome = await preview.move()
   if (outcome?.kind === 'failed') showWarning(i18n.t('cp.items.layerFailed', { reason: outcome.reason }))
 }
 
-/** The item whose layer is chosen. One that was not on stage is there only while he chooses, unless he saves. */
-class LayerSubject {
+/**
+ * The item in the dialog. If it wasn't loaded, it is only loaded as a preview, and removed again unless the user saves.
+ */
+class LayerPreview {
   order: number
   isChosen = false
-  readonly #stage: ItemStage
+  readonly #items: ItemController
   readonly #fileName: string
   readonly #mover = new ItemMover()
   #previewId = ''
 
-  constructor(stage: ItemStage, fileName: string) {
-    this.#stage = stage
+  constructor(items: ItemController, fileName: string) {
+    this.#items = items
     this.#fileName = fileName
     this.order = getLayer(fileName) ?? 0
   }
 
   get #instanceId(): string {
-    return this.#stage.known.find(this.#fileName)?.instances[0]?.instanceID ?? ''
+    return this.#items.known.find(this.#fileName)?.instances[0]?.instanceID ?? ''
   }
 
   async connect(): Promise<void> {
     if (this.#instanceId) return
-    const wish = { ...itemLoad(this.#fileName), order: this.order }
-    const answer = await apiService.cpLoadItem(wish)
+    const request = { ...itemLoad(this.#fileName), order: this.order }
+    const answer = await apiService.cpLoadItem(request)
     if (!answer.success) return
     this.#previewId = answer.instanceID
-    this.#stage.noteLoaded(wish, answer)
-    if (this.order !== wish.order) await this.place()
+    this.#items.noteLoaded(request, answer)
+    if (this.order !== request.order) await this.move()
   }
 
-  /** Null when it is not on stage. */
-  async place(): Promise<MoveOutcome | null> {
+  /** Moves the item to the chosen layer. Null if the item isn't loaded. */
+  async move(): Promise<MoveOutcome | null> {
     const instanceId = this.#instanceId
     if (!instanceId) return null
     const { useTransform, positionX, positionY, size, rotation } = getLoadSettings(this.#fileName)
-    const place = useTransform ? { positionX, positionY, size, rotation } : {}
+    const move = useTransform ? { positionX, positionY, size, rotation } : {}
     const { order } = this
-    const outcome = await this.#mover.move(instanceId, { ...place, fileName: this.#fileName, order })
-    if (outcome.kind === 'moved') this.#stage.known.update(instanceId, { instanceID: outcome.instanceID, order })
+    const outcome = await this.#mover.move(instanceId, { ...move, fileName: this.#fileName, order })
+    if (outcome.kind === 'moved') this.#items.known.update(instanceId, { instanceID: outcome.instanceID, order })
     return outcome
   }
 
-  async takeBack(): Promise<void> {
+  async undo(): Promise<void> {
     const instanceId = this.#previewId
     if (!instanceId) return
     const answer = await apiService.cpUnloadItem({ instanceId, fileName: this.#fileName })
-    if (answer.success) this.#stage.known.remove(this.#fileName, [instanceId])
-    this.#stage.watch.plan()
+    if (answer.success) this.#items.known.remove(this.#fileName, [instanceId])
+    this.#items.watch.plan()
   }
 }
 
-function view(subject: LayerSubject, modal: Modal<'save'>): TemplateResult {
+function view(preview: LayerPreview, modal: Modal<'save'>): TemplateResult {
   const choose = (order: number) => {
-    subject.order = order
-    subject.isChosen = true
+    preview.order = order
+    preview.isChosen = true
     modal.redraw()
-    void subject.place()
+    void preview.move()
   }
   return html`
     <div class="cp-dialog" tabindex="-1">
@@ -91,12 +96,12 @@ function view(subject: LayerSubject, modal: Modal<'save'>): TemplateResult {
           id: 'cp-item-layer',
           min: -20,
           max: 20,
-          value: subject.order,
-          text: layerName(subject.order),
+          value: preview.order,
+          text: layerName(preview.order),
           fromMiddle: true,
           onInput: choose,
         })}
-        <output>${i18n.t('cp.items.layerCurrent', { value: layerName(subject.order) })}</output>
+        <output>${i18n.t('cp.items.layerCurrent', { value: layerName(preview.order) })}</output>
       </label>
       <div class="cp-dialog-buttons">
         <button class="cp-dialog-btn cancel" type="button" @click=${() => modal.close()}>${i18n.t('common.cancel')}</button>

@@ -1,6 +1,6 @@
 import { i18n } from '../../../services/i18n.ts'
 
-/** Where an item stands: in front of the model, behind it, or where VTube Studio puts it. */
+/** Layer of an item: in front of the model, behind it, or VTube Studio's default. */
 export type Layer = 'front' | 'middle' | 'back'
 
 export function layerAt(order: number | null): Layer {

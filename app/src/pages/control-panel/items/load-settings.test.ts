@@ -17,7 +17,6 @@ import { applyItemResourceConfigs, itemResourceConfig } from './shared-settings.
 beforeEach(() => void startItemsTest())
 afterEach(() => {
   vi.unstubAllGlobals()
-  vi.restoreAllMocks()
 })
 
 const usual = {

@@ -2,11 +2,10 @@ import { isRecord, type UnknownRecord } from '../../../../../shared/records.ts'
 import type { ItemLoadPayload } from '../../../../bridge/control-panel.ts'
 import { cpUserData } from '../user-data.ts'
 
-/** How the user wants an item to come on stage. */
 export interface ItemLoadSettings {
-  /** Takes the place of those of the same file. */
+  /** Replaces loaded instances of the same file. */
   readonly uniqueInstance: boolean
-  /** Comes to the place below, not to VTube Studio's usual one. */
+  /** Uses the position, size and rotation below instead of VTube Studio's defaults. */
   readonly useTransform: boolean
   readonly positionX: number
   readonly positionY: number
@@ -18,7 +17,7 @@ export interface ItemLoadSettings {
   /** In seconds. */
   readonly fadeTime: number
   readonly locked: boolean
-  /** Is kept off the model, to which VTube Studio pins whatever lands on it. */
+  /** Unpins the item from the model. VTube Studio pins items that are dropped on the model. */
   readonly unpinFromModel: boolean
   readonly flipped: boolean
 }
@@ -31,9 +30,9 @@ export function setLoadSettings(fileName: string, patch: Partial<ItemLoadSetting
   store('load', fileName, { ...patch })
 }
 
-/** The layer on which the item was last put. */
+/** Returns the layer that the user last chose for the item. */
 export function getLayer(fileName: string): number | null {
-  return numberIn(stored('order', fileName).order)
+  return parseNumber(stored('order', fileName).order)
 }
 
 export function setLayer(fileName: string, order: number): void {
@@ -41,29 +40,31 @@ export function setLayer(fileName: string, order: number): void {
   if (getLoadSettings(fileName).useTransform) setLoadSettings(fileName, { order })
 }
 
-/** Whether VTube Studio's pinning is undone whenever it happens. */
+/** Whether the item is unpinned whenever VTube Studio pins it to the model. */
 export function isKeptOffModel(fileName: string): boolean {
   return stored('runtime', fileName).unpinFromModel === true || stored('load', fileName).unpinFromModel === true
 }
 
-/** For this time, until the user takes it back. */
+/** Keeps the item off the model until the user changes this. Doesn't change its load settings. */
 export function keepOffModel(fileName: string): void {
   store('runtime', fileName, { unpinFromModel: true })
 }
 
-/** For this time and all later ones. */
+/** Sets whether the item is kept off the model, now and whenever it is loaded. */
 export function setKeptOffModel(fileName: string, unpinFromModel: boolean): void {
   store('runtime', fileName, { unpinFromModel })
   setLoadSettings(fileName, { unpinFromModel })
 }
 
-/** What VTube Studio is asked for. Some callers, such as workflows, have settings of their own for this one time. */
+/**
+ * Returns the request that loads an item. `override` replaces settings for this load only, for example from a workflow.
+ */
 export function itemLoad(fileName: string, override?: unknown): ItemLoadPayload {
   const settings = withOverride(getLoadSettings(fileName), override)
   const { uniqueInstance, fadeTime, locked, unpinFromModel, flipped } = settings
   const { useTransform, positionX, positionY, size, rotation } = settings
-  // A live preset brings the layer on which its author has put the item
-  const layer = (isRecord(override) ? numberIn(override.layer) : null) ?? getLayer(fileName)
+  // Live presets contain the layer that their author chose
+  const layer = (isRecord(override) ? parseNumber(override.layer) : null) ?? getLayer(fileName)
   const order = useTransform ? (settings.order ?? layer ?? 1) : layer
   return {
     fileName,
@@ -77,16 +78,16 @@ export function itemLoad(fileName: string, override?: unknown): ItemLoadPayload 
   }
 }
 
-/** Whoever names a place wants the item to be there. */
+/** Applies the overriding settings. If they contain a position, it is used even without `useTransform`. */
 function withOverride(settings: ItemLoadSettings, override: unknown): ItemLoadSettings {
   if (!isRecord(override)) return settings
-  const places = [override.positionX, override.positionY, override.size, override.rotation, override.order]
-  const namesPlace = override.useTransform !== false && places.some(isFilled)
-  return readLoadSettings({ ...settings, ...override, ...(namesPlace ? { useTransform: true } : {}) })
+  const positions = [override.positionX, override.positionY, override.size, override.rotation, override.order]
+  const hasPosition = override.useTransform !== false && positions.some(isFilled)
+  return readLoadSettings({ ...settings, ...override, ...(hasPosition ? { useTransform: true } : {}) })
 }
 
-/** Nobody has chosen what equals the defaults. */
-export function isUsualLoad(record: UnknownRecord): boolean {
+/** Whether the settings equal the defaults. */
+export function isDefaultLoad(record: UnknownRecord): boolean {
   return JSON.stringify(readLoadSettings(record)) === JSON.stringify(readLoadSettings({}))
 }
 
@@ -95,20 +96,20 @@ function readLoadSettings(record: UnknownRecord): ItemLoadSettings {
   return {
     uniqueInstance: uniqueInstance !== false,
     useTransform: Boolean(useTransform),
-    positionX: numberIn(positionX) ?? 0,
-    positionY: numberIn(positionY) ?? 0,
-    size: numberIn(size) ?? 0.32,
-    rotation: numberIn(rotation) ?? 0,
-    order: numberIn(order),
-    fadeTime: numberIn(fadeTime) ?? 0.5,
+    positionX: parseNumber(positionX) ?? 0,
+    positionY: parseNumber(positionY) ?? 0,
+    size: parseNumber(size) ?? 0.32,
+    rotation: parseNumber(rotation) ?? 0,
+    order: parseNumber(order),
+    fadeTime: parseNumber(fadeTime) ?? 0.5,
     locked: Boolean(record.locked),
     unpinFromModel: Boolean(record.unpinFromModel),
     flipped: Boolean(record.flipped),
   }
 }
 
-/** Records of other times and places have numbers as texts, too. */
-function numberIn(value: unknown): number | null {
+/** Reads a number, also from a text: older records and those from other users have both. */
+function parseNumber(value: unknown): number | null {
   const number = Number(value)
   return isFilled(value) && Number.isFinite(number) ? number : null
 }
@@ -117,7 +118,7 @@ function isFilled(value: unknown): boolean {
   return value !== undefined && value !== null && value !== ''
 }
 
-/** Beside the entry of the card itself, which has its name and star. */
+/** Settings are stored apart from the card's own entry, which has its alias and star. */
 type SettingsPart = 'load' | 'order' | 'runtime'
 
 function stored(part: SettingsPart, fileName: string): UnknownRecord {

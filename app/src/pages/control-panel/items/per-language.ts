@@ -1,7 +1,7 @@
 import type { Language } from '../../../config/features.ts'
 import { i18n } from '../../../services/i18n.ts'
 
-/** For what a thousand cards say alike: makes it once for each language. */
+/** Caches a value that many cards share, and makes it again when the language changes. */
 export function perLanguage<Value>(make: () => Value): () => Value {
   let made: { readonly language: Language; readonly value: Value } | undefined
   return () => {

@@ -1,10 +1,9 @@
-import { isRecord, recordsIn, textOf, type UnknownRecord } from '../../../../../shared/records.ts'
+import { filledText, isRecord, recordsIn, textOf, type UnknownRecord } from '../../../../../shared/records.ts'
 import type { TabResource } from '../resource.ts'
 import { cpUserData } from '../user-data.ts'
-import { filledText } from '../workflow/values.ts'
-import { getLayer, getLoadSettings, isUsualLoad } from './load-settings.ts'
+import { getLayer, getLoadSettings, isDefaultLoad } from './load-settings.ts'
 
-/** How one item loads, as bundles and packages carry it. */
+/** An item's load settings in bundles and packages. */
 export interface ItemResourceConfig {
   readonly domain: 'items'
   readonly id: string
@@ -30,28 +29,32 @@ export function itemResourceConfig(resource?: TabResource | null): ItemResourceC
   }
 }
 
-/** Takes over how items load from somebody else's bundle or package. What the user has set himself stays. */
+/** Applies load settings from an imported bundle or package. Settings that the user has chosen are kept. */
 export function applyItemResourceConfigs(configs: unknown = []): void {
   for (const config of recordsIn(configs)) {
     if (config.domain !== 'items' || !config.id || !isRecord(config.data)) continue
     for (const id of namesIn(config, config.data)) {
-      take('load', id, config.data.load)
-      take('order', id, config.data.order)
+      applySettings('load', id, config.data.load)
+      applySettings('order', id, config.data.order)
     }
   }
 }
 
-/** Official packages may only change how their own files load. */
+/**
+ * Returns the file names that a configuration applies to. Official packages may only change settings of their own
+ * files.
+ */
 function namesIn(config: UnknownRecord, data: UnknownRecord): readonly string[] {
   const names = [config.id, config.fileName, data.id, data.fileName].map(name => textOf(name).trim())
   const isOfficial = config.source === 'official_live_preset'
   return [...new Set(names)].filter(name => name !== '' && (!isOfficial || /^tvr_/i.test(name)))
 }
 
-/** Every item of a bundle comes with settings, though few were ever changed. */
-function take(part: 'load' | 'order', id: string, given: unknown): void {
+/** Stores imported settings, unless they are the defaults or the user has chosen others. */
+function applySettings(part: 'load' | 'order', id: string, given: unknown): void {
   const key = `${part}:${id}`
-  const isChosen = (record: UnknownRecord) => (part === 'load' ? !isUsualLoad(record) : Object.keys(record).length > 0)
+  const isChosen = (record: UnknownRecord) =>
+    part === 'load' ? !isDefaultLoad(record) : Object.keys(record).length > 0
   const hasChoice = isChosen(cpUserData.getMeta('items', key))
   if (isRecord(given) && isChosen(given) && !hasChoice) cpUserData.setMeta('items', key, given)
 }

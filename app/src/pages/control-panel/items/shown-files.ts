@@ -4,14 +4,14 @@ import { directive, type ElementPart } from 'lit-html/directive.js'
 import { inView } from '../../../utils/in-view.ts'
 import { playableAddress } from '../workflow/audio/file-address.ts'
 
-/** Addresses by the property of a picture or film that takes them. */
+/** Addresses by the property of the `img` or `video` that they are set on. */
 type Files = Readonly<Partial<Record<'src' | 'poster', string>>>
 
-/** Opens local files once their element comes into view, and lets go of them with the element. */
+/** Sets the files of an element when it comes into view, and releases them when the element is removed. */
 class ShownFiles extends AsyncDirective {
   #version: unknown
   #element: Element | undefined
-  #opened: readonly string[] = []
+  #openFiles: readonly string[] = []
 
   override render(_files: Files, _version: unknown) {
     return noChange
@@ -28,8 +28,8 @@ class ShownFiles extends AsyncDirective {
 
   override disconnected(): void {
     if (this.#element) inView.forget(this.#element)
-    for (const address of this.#opened) URL.revokeObjectURL(address)
-    this.#opened = []
+    for (const address of this.#openFiles) URL.revokeObjectURL(address)
+    this.#openFiles = []
     this.#version = undefined
   }
 
@@ -38,11 +38,11 @@ class ShownFiles extends AsyncDirective {
     const names = Object.keys(files) as (keyof Files)[]
     const addresses = await Promise.all(names.map(name => playableAddress(files[name] ?? '')))
     if (version === this.#version) {
-      this.#opened = addresses
+      this.#openFiles = addresses
       Object.assign(element, Object.fromEntries(names.map((name, index) => [name, addresses[index]])))
     } else for (const address of addresses) URL.revokeObjectURL(address)
   }
 }
 
-/** The files are opened anew when the version is another one. */
+/** Shows files in an element. They are loaded again when the version changes. */
 export const showsFiles = directive(ShownFiles)

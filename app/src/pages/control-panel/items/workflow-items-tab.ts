@@ -10,43 +10,44 @@ import { CPFolderStore } from '../folder-store.ts'
 import type { Panel } from '../panel.ts'
 import type { TabResource, WorkflowExecutionStrategy } from '../resource.ts'
 import { cardKinds } from '../tab-definitions.ts'
+import { ItemController } from './item-controller.ts'
 import { isVideo, itemKey } from './item-names.ts'
 import { itemResource, itemStrategy } from './item-resources.ts'
-import { ItemStage } from './item-stage.ts'
 import type { ItemRead } from './known-items.ts'
 import type { SceneOutcome } from './scenes/scene-outcome.ts'
-import { ScenePlayer, type SceneWish } from './scenes/scene-player.ts'
+import { ScenePlayer, type SceneRequest } from './scenes/scene-player.ts'
 import { sceneResource } from './scenes/scene-resource.ts'
 import { applyItemResourceConfigs, type ItemResourceConfig, itemResourceConfig } from './shared-settings.ts'
 
 export const itemFolderTexts = { ...folderTexts, deleteMessage: 'cp.items.deleteFolderConfirm' }
 
-/** Settings for one load, in each of the places where callers have them. */
+/** Options for loading an item. Callers put the settings into different members. */
 export interface WorkflowItemLoad {
-  /** True when nobody wants it any more. It may have waited long for its turn. */
+  /** Asked after waiting for other operations. True skips the load, for example because the workflow was stopped. */
   readonly isOver?: () => boolean
   readonly loadSettings?: unknown
   readonly itemLoadSettings?: unknown
   readonly step?: { readonly params?: UnknownRecord; readonly meta?: UnknownRecord }
 }
 
-/** What workflows, key bindings, bundles and packages ask of the items tab, whether or not it is shown. */
+/** The part of the items tab that workflows, shortcuts, bundles and packages use, also while the tab is closed. */
 export abstract class CPWorkflowItemsTab extends CPCardTab<ItemRecord> {
-  protected readonly stage = new ItemStage(() => this.#redrawSoon())
+  protected readonly stage = new ItemController(() => this.#redrawSoon())
   protected readonly scenePlayer: ScenePlayer
   readonly #loads = new ExclusiveGate()
-  #drawing: ReturnType<typeof setTimeout> | undefined
+  #redrawTimer: ReturnType<typeof setTimeout> | undefined
 
   constructor(cp: Panel) {
     super(cp, { kind: cardKinds.items, folderStore: new CPFolderStore('items'), folderTexts: itemFolderTexts })
-    this.scenePlayer = new ScenePlayer(cp, () => void this.#lookAtStage())
+    this.scenePlayer = new ScenePlayer(cp, () => void this.#refreshItems())
   }
 
-  /** Once for all that changes at one moment. */
+  /** Redraws once for several changes that happen at the same time. */
   #redrawSoon(): void {
-    this.#drawing ??= setTimeout(() => {
-      this.#drawing = undefined
+    this.#redrawTimer ??= setTimeout(() => {
+      this.#redrawTimer = undefined
       this.redraw()
+      this.cp.getTab('workflow')?.onStageChanged()
     })
   }
 
@@ -54,9 +55,21 @@ export abstract class CPWorkflowItemsTab extends CPCardTab<ItemRecord> {
     return this.stage.known.items
   }
 
-  /** Those that the user has saved in VTube Studio. */
+  /** Item scenes that the user has saved in VTube Studio. */
   get _itemScenes(): readonly ItemSceneRecord[] {
     return this.stage.known.scenes
+  }
+
+  /** Returns the ids of the scene's layers that viewers see. */
+  layersOfScene(sceneKey: string): readonly string[] {
+    const { scenes, scenesOnStage } = this.stage.known
+    const scene = scenes.find(other => other.sceneKey === sceneKey)
+    return scene ? this.scenePlayer.layersOnStage(scene, scenesOnStage) : []
+  }
+
+  noteLayersRemoved(layers: readonly string[]): void {
+    this.stage.known.removeLayers(layers)
+    this.stage.watch.plan()
   }
 
   get _hasFetched(): boolean {
@@ -67,62 +80,58 @@ export abstract class CPWorkflowItemsTab extends CPCardTab<ItemRecord> {
     return this.stage.fetch(read)
   }
 
-  /** Takes everything off the stage, also what is just coming. Who asks tells the user of it. */
+  /** Removes all items, including those of a scene that is loading. Shows no message. */
   clearStage(): Promise<Answer<UnloadedItems>> {
-    return this.scenePlayer.between(async () => {
+    return this.scenePlayer.whileIdle(async () => {
       const answer = await this.stage.clear()
-      void this.#lookAtStage()
+      void this.#refreshItems()
       return answer
     })
   }
 
-  // Running
-
-  /** One after the other, however many steps begin at once. */
+  /** Loads an item for a workflow step. Steps that start together load one after the other. */
   loadItemForWorkflow(id: string, given: WorkflowItemLoad = {}): Promise<object> {
     return this.#loads.run(async () => {
-      if (!(await this.stage.turn.isFreeWithin(8000))) {
+      if (!(await this.stage.queue.isIdleWithin(8000))) {
         showWarning(i18n.t('cp.items.oneSkipped'))
         return { success: false, error: 'item tab busy' }
       }
       if (given.isOver?.()) return { success: false, error: 'workflow stopped' }
-      if (this.#isFilm(id)) return { success: false, error: 'video_web_source_requires_item_scene' }
+      if (this.#isVideo(id)) return { success: false, error: 'video_web_source_requires_item_scene' }
       return this.stage.load(this.stage.known.find(id)?.fileName ?? id, settingsIn(given), 'silent')
     })
   }
 
-  /** Also loads the members of folders that only sort. */
+  /** Loads all items of a folder, even if clicks on the folder don't. */
   async runFolderForWorkflow(folderId: string, given: WorkflowItemLoad = {}): Promise<void> {
-    for (const id of this.getFolderMembers(folderId)) if (!this.#isFilm(id)) await this.loadItemForWorkflow(id, given)
+    for (const id of this.getFolderMembers(folderId)) if (!this.#isVideo(id)) await this.loadItemForWorkflow(id, given)
   }
 
-  #isFilm(id: string): boolean {
+  #isVideo(id: string): boolean {
     const item = this.stage.known.find(id)
     return item !== undefined && isVideo(item)
   }
 
-  applyItemSceneForWorkflow(sceneId?: string, wish?: SceneWish): Promise<SceneOutcome> {
-    return this.scenePlayer.apply(sceneId, wish)
+  applyItemSceneForWorkflow(sceneId?: string, request?: SceneRequest): Promise<SceneOutcome> {
+    return this.scenePlayer.apply(sceneId, request)
   }
 
   ensureItemSceneRuntimeReady(config: UnknownRecord): ReturnType<ScenePlayer['ensureRuntimeReady']> {
     return this.scenePlayer.ensureRuntimeReady(config)
   }
 
-  /** Reads the saved scenes anew. Those known stay when that fails. */
+  /** Reads the saved scenes again. If that fails, the last known scenes stay. */
   async refreshWorkflowItemScenes(): Promise<boolean> {
-    return (await this.#lookAtStage()).success
+    return (await this.#refreshItems()).success
   }
 
-  #lookAtStage(): Promise<Answer<ItemListResult>> {
+  #refreshItems(): Promise<Answer<ItemListResult>> {
     return this._fetchItems({ includeAvailableFiles: false, silent: true, force: true })
   }
 
   override getWorkflowExecutionStrategy(resource?: TabResource | null): WorkflowExecutionStrategy | null {
     return resource ? itemStrategy(resource) : null
   }
-
-  // What there is
 
   protected allCards(): readonly ItemRecord[] {
     return this._items
@@ -144,21 +153,19 @@ export abstract class CPWorkflowItemsTab extends CPCardTab<ItemRecord> {
     ]
   }
 
-  /** Workflows ask for one at each of their steps, so only that one is made. */
+  /** Returns one resource. Creates only this one, since workflows call this for each step. */
   override resolveWorkflowResource(id: string, type?: string | null): TabResource | null {
     if (!id) return null
     const isWanted = (other: string) => !type || type === other
     const folder = isWanted('itemFolder') && this.getFolders().find(other => itemKey(other.id) === itemKey(id))
     if (folder) return this.folderResource(folder)
-    const item = isWanted('item') && this.stage.known.namesakes(id).find(other => !isVideo(other))
+    const item = isWanted('item') && this.stage.known.findAll(id).find(other => !isVideo(other))
     if (item) return listed(item)
     const isScene = ({ fileName, sceneKey, templateSha256 }: ItemSceneRecord) =>
       [fileName, sceneKey].some(name => itemKey(name) === itemKey(id)) || templateSha256 === id
     const scene = isWanted('itemScene') && this._itemScenes.find(isScene)
     return scene ? sceneResource(scene) : null
   }
-
-  // How items load, on their way to others and back
 
   exportItemResourceConfig(resource?: TabResource | null): ItemResourceConfig | null {
     return itemResourceConfig(resource)

@@ -8,10 +8,10 @@ declare module '../panel.ts' {
   }
 }
 
-/** What the launcher's own page has changed meanwhile is to be seen here at once. */
+/** Milliseconds. Changes on the launcher's own live-presets page should show here soon. */
 const freshFor = 3000
 
-/** The live presets as a tab of the control panel. */
+/** Shows the live presets as a tab of the control panel. */
 export class CPLivePresetsTab extends CPTabBase {
   readonly #page: PresetsPage
   #isDrawn = false
@@ -22,8 +22,8 @@ export class CPLivePresetsTab extends CPTabBase {
     this.#page = new PresetsPage({
       isEmbedded: true,
       panel: cp,
-      place: () => (isChosen() ? this.getContainer() : null),
-      hasKeys: isChosen,
+      container: () => (isChosen() ? this.getContainer() : null),
+      acceptsShortcuts: isChosen,
     })
   }
 

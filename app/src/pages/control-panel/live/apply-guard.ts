@@ -1,11 +1,11 @@
 import { isConnectionLost, type Result } from '../../../../../shared/results.ts'
 
 /**
- * While VTube Studio loads the model anew or restarts for us, its silence is nothing to worry about: the model monitor
- * pauses, and a lost connection starts no recovery.
+ * Tells the panel that VTube Studio is reloading the model or restarting on the launcher's request. Meanwhile the model
+ * monitor pauses, and a lost connection starts no recovery.
  */
 export class ApplyGuard {
-  /** One can begin while another still runs; the backend makes them wait for each other. */
+  /** Changes that are being applied. They can overlap; the backend runs them one after the other. */
   #running = 0
   #applyingUntil = 0
   #mutedUntil = 0
@@ -14,7 +14,7 @@ export class ApplyGuard {
     return Date.now() < this.#applyingUntil
   }
 
-  /** Lapses by itself, a moment after the time that an apply may take. */
+  /** Marks the start of a change. The mark expires shortly after `milliseconds` if `end` isn't called. */
   begin(milliseconds = 60_000): void {
     const end = Date.now() + milliseconds
     this.#running += 1

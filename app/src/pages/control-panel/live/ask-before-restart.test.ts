@@ -17,8 +17,8 @@ const program = (vts_running: boolean) => ({ success: true, vts_running })
 const itemsStayAway = 'cp.restart.itemsStayAway'
 
 test.each([
-  ['a model', { cpGetCurrentModel: model, cpGetItems: items(0) }, 'cp.restart.offStage'],
-  ['a model with items', { cpGetCurrentModel: model, cpGetItems: items(2) }, itemsStayAway],
+  // Its background and effects don't come back either
+  ['a model', { cpGetCurrentModel: model }, itemsStayAway],
   ['an item without a model', { cpGetCurrentModel: noModel, cpGetItems: items(1) }, itemsStayAway],
   ['nobody knows which items', { cpGetCurrentModel: noModel, cpGetItems: silent }, itemsStayAway],
   ['a program that tells nothing', { cpGetCurrentModel: silent, checkVtsRunning: program(true) }, itemsStayAway],

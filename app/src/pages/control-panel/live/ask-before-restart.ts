@@ -7,29 +7,28 @@ import { i18n } from '../../../services/i18n.ts'
 import { isVtsClosed } from '../../../services/late-answer.ts'
 import { readStored, writeStored } from '../../../services/stored-json.ts'
 
-/** What takes VTube Studio or its model from the stage. */
+/** Why VTube Studio has to restart or reload its model. */
 export type RestartReason = keyof typeof questions
 
-/** True when viewers would not notice, or when the user agrees. Ask before anything has begun. */
+/** Returns true if viewers would not notice a restart, or if the user agrees. Call this before any change. */
 export async function askBeforeRestart(reason: RestartReason): Promise<boolean> {
   const { title, paragraphs, restart, cancel, maySilence } = questions[reason]
   if (maySilence && readStored(SILENCED_KEY) === 1) return true
-  const loss = await lossOnStage()
-  if (loss === 'nothing') return true
-  let isForGood = false
+  if (!(await isAnythingOnStage())) return true
+  let dontAskAgain = false
   const follow = ({ currentTarget }: Event) => {
-    isForGood = (currentTarget as HTMLInputElement).checked
+    dontAskAgain = (currentTarget as HTMLInputElement).checked
   }
-  const tick = () =>
+  const dontAskBox = () =>
     html`<label class="checkbox"><input type="checkbox" @change=${follow} />${i18n.t('livePresets.vtsRestartDontAsk')}</label>`
   const agrees = await showChoices<boolean>(dialog => {
-    if (reason === 'pluginApi') closeOnceLetIn(dialog)
+    if (reason === 'pluginApi') closeWhenConnected(dialog)
     return {
       art: 'spot-restart.svg',
       title: i18n.t(title),
       paragraphs: [
-        ...[...paragraphs, ...(loss === 'items' ? ['cp.restart.itemsStayAway'] : [])].map(key => i18n.t(key)),
-        ...(maySilence ? [tick()] : []),
+        ...[...paragraphs, 'cp.restart.itemsStayAway'].map(key => i18n.t(key)),
+        ...(maySilence ? [dontAskBox()] : []),
       ],
       choices: [
         { answer: false, text: i18n.t(cancel), look: 'btn-ghost' },
@@ -37,70 +36,70 @@ export async function askBeforeRestart(reason: RestartReason): Promise<boolean> 
       ],
     }
   })
-  if (agrees && isForGood) writeStored(SILENCED_KEY, 1)
+  if (agrees && dontAskAgain) writeStored(SILENCED_KEY, 1)
   return agrees === true
 }
 
 let apiQuestion: Modal<boolean> | undefined
 
-/** The user has switched the API on himself, as the question says, and nothing needs to be restarted any more. */
-function closeOnceLetIn(dialog: Modal<boolean>): void {
+/** Closes the question when VTube Studio connects: the user has switched its plugin API on, so no restart is needed. */
+function closeWhenConnected(dialog: Modal<boolean>): void {
   if (!apiQuestion) apiService.onVtsChange(({ isConnected }) => isConnected && apiQuestion?.close(false))
   apiQuestion = dialog
 }
 
 const SILENCED_KEY = 'tvr_vts_restart_notice_dismissed_v1'
 
-/** What viewers would miss. A model comes back, items do not. A VTube Studio that runs and tells nothing may show both. */
-async function lossOnStage(): Promise<'nothing' | 'model' | 'items'> {
+/** True if VTube Studio shows a model or items. Also true if its answer fails, unless it is closed. */
+async function isAnythingOnStage(): Promise<boolean> {
   const model = await apiService.cpGetCurrentModel()
-  if (!model.success && !isNobodyOnStage(model)) return (await isVtsClosed()) ? 'nothing' : 'items'
+  if (model.success) return true
+  if (!isNobodyOnStage(model)) return !(await isVtsClosed())
   const items = await apiService.cpGetItems(false)
-  if (!items.success || items.itemsInSceneCount > 0) return 'items'
-  return model.success ? 'model' : 'nothing'
+  return !items.success || items.itemsInSceneCount > 0
 }
 
-const usual = { cancel: 'common.cancel', restart: 'cp.restart.go', maySilence: false } as const
+const defaults = { cancel: 'common.cancel', restart: 'cp.restart.go', maySilence: false } as const
 
 const questions = {
   livePreset: {
-    ...usual,
+    ...defaults,
     title: 'livePresets.vtsRestartTitle',
     paragraphs: ['livePresets.vtsRestartBody1', 'livePresets.vtsRestartBody2', 'livePresets.vtsRestartBody3'],
     restart: 'livePresets.vtsRestartContinue',
     maySilence: true,
   },
   newBackground: {
-    ...usual,
+    ...defaults,
     title: 'cp.restart.backgroundTitle',
     paragraphs: ['cp.restart.backgroundWhy', 'cp.restart.offStage'],
     maySilence: true,
   },
-  /** They come to a VTube Studio that was running before. */
+  /** VTube Studio finds new models only when it starts. */
   newModels: {
-    ...usual,
+    ...defaults,
     title: 'cp.restart.modelsTitle',
     paragraphs: ['cp.restart.modelsWhy', 'cp.restart.offStage'],
     maySilence: true,
   },
-  /** Turning the start with Windows on shows a model at once. */
+  /** Turning on the start with Windows loads a model at once. */
   windowsStartup: {
-    ...usual,
+    ...defaults,
     title: 'cp.restart.startupTitle',
     paragraphs: ['cp.restart.startupWhy'],
     restart: 'cp.restart.startupGo',
   },
-  /** So that the changes to its models are saved. */
+  /** VTube Studio is closed so that the changes of its models can be saved. */
   update: {
-    ...usual,
+    ...defaults,
     title: 'update.closesVts.title',
     paragraphs: ['update.closesVts.why'],
     restart: 'update.closesVts.go',
     cancel: 'update.later',
   },
-  /** The user can also switch it on himself, without a restart. */
+  /** The user can also switch the plugin API on in VTube Studio, without a restart. */
   pluginApi: {
-    ...usual,
+    ...defaults,
     title: 'cp.restart.apiTitle',
     paragraphs: ['cp.restart.apiByHand', 'cp.restart.apiByLauncher'],
     cancel: 'cp.restart.apiMyself',

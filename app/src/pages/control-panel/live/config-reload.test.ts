@@ -22,7 +22,7 @@ function statusWith(applyMode: 'reload' | 'restart') {
 }
 
 let panel: FakePanel
-/** What the tabs were told, in short. */
+/** Calls of the tabs' methods, as short texts. */
 let told: (string | undefined)[]
 
 beforeEach(() => {
@@ -120,10 +120,8 @@ test.each<[string, UnknownRecord, object, (string | undefined)[]]>([
     ['keys are written', 'reload', 'none'],
   ],
 ])('%s', async (_case, answers, expected, toldThen) => {
-  vi.spyOn(console, 'warn').mockImplementation(() => {})
   expect(await apply(answers)).toMatchObject(expected)
   expect(told).toEqual(toldThen)
-  vi.restoreAllMocks()
 })
 
 test('after a restart it waits for the model to come back', async () => {

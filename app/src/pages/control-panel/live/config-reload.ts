@@ -10,20 +10,17 @@ import type { ModelConfigApplyOptions, ModelConfigApplyResult, ModelConfigReload
 import { cleanStatus, isPending, statusAfterFailedRead } from './reload-status-rules.ts'
 
 const restartMs = 60_000
-/** Until VTube Studio has settled after the connection broke. */
+/** Time that VTube Studio needs after the connection broke, before it is asked for the result. */
 const confirmationMs = 1500
 
 type ReloadParts = Pick<PanelParts, 'registry' | 'screen' | 'guard' | 'context'>
 
-/**
- * Changes that VTube Studio reads only when it loads the model. All tabs hand theirs in here, so that one reload, or one
- * restart, makes them all.
- */
+/** Collects changes that VTube Studio reads only when it loads a model, and applies all of them with one reload. */
 export class ConfigReload {
   readonly #parts: ReloadParts
   #status: ModelConfigReloadStatus | null = null
-  #asked = 0
-  #answered = 0
+  #lastRequest = 0
+  #lastAnswered = 0
 
   constructor(parts: ReloadParts) {
     this.#parts = parts
@@ -33,7 +30,7 @@ export class ConfigReload {
     return this.#status ?? cleanStatus
   }
 
-  /** What the tabs have staged. A later tab's member replaces an earlier one of the same name. */
+  /** Collects the changes that the tabs have prepared. If two tabs set the same member, the later tab wins. */
   buildPayload(): UnknownRecord {
     const fragments: readonly unknown[] = this.#parts.registry.tabs.map(tab => tab.getModelConfigReloadPayload())
     return Object.assign({}, ...fragments.filter(isRecord))
@@ -51,13 +48,13 @@ export class ConfigReload {
     readonly notifyTabs?: boolean
     readonly payload?: UnknownRecord
   } = {}): Promise<ModelConfigReloadStatus> {
-    this.#asked += 1
-    const number = this.#asked
+    this.#lastRequest += 1
+    const number = this.#lastRequest
     const answer = await apiService.cpGetModelConfigReloadStatus(payload)
     const status = answer.success ? answer : statusAfterFailedRead(this.status, answer.error ?? '')
-    // A late answer may be about the model before, whose staged keys the tabs would then drop
-    if (number > this.#answered) {
-      this.#answered = number
+    // Drop a late answer: it may be about the previous model, and the tabs would then discard their prepared hotkeys
+    if (number > this.#lastAnswered) {
+      this.#lastAnswered = number
       this.#status = status
     }
     if (notifyTabs) this.emit(this.#status)
@@ -65,7 +62,7 @@ export class ConfigReload {
   }
 
   async apply(given: ModelConfigApplyOptions = {}): Promise<ModelConfigApplyResult> {
-    const options = { ...usualOptions, ...given }
+    const options = { ...defaultOptions, ...given }
     const payload = { ...this.buildPayload(), ...options.payloadPatch }
     const before = options.statusBefore ?? (await this.refresh({ notifyTabs: false, payload }))
     if (!before.success) {
@@ -114,7 +111,7 @@ export class ConfigReload {
     }
   }
 
-  /** When the connection broke, the model may have been loaded anew all the same. */
+  /** Checks the status after a failure, since the model may have been reloaded before the connection broke. */
   async #afterFailedSync(
     answer: Refused,
     payload: UnknownRecord,
@@ -160,7 +157,7 @@ export class ConfigReload {
     if (rerenderActiveTab) screen.drawTab()
   }
 
-  /** The backend has just seen the model's file, so its word counts where ours cannot be had or is late. */
+  /** Returns the status after the change. The backend's own status is used if the new request fails or is outdated. */
   async #statusAfter(
     backendStatus: ModelConfigReloadStatus | undefined,
     { notifyTabs }: ApplyOptions,
@@ -173,14 +170,14 @@ export class ConfigReload {
     return backendStatus
   }
 
-  /** Those that the user has chosen meanwhile go on waiting. */
+  /** Removes the applied hotkeys from the list of pending ones. Hotkeys that the user has chosen since stay pending. */
   #clearStagedKeys({ domains }: ModelConfigReloadStatus, { expression_updates: applied }: UnknownRecord): void {
     if (!domains.expressions.needsReload) return
     this.#parts.registry.getTab('expressions')?.clearPendingWorkflowReloadState?.({ rerender: false, applied })
   }
 }
 
-const usualOptions = {
+const defaultOptions = {
   reloadWait: 4.5,
   rerenderShell: true,
   rerenderActiveTab: false,
@@ -188,6 +185,6 @@ const usualOptions = {
   reason: 'unified-model-config-reload',
 }
 
-type ApplyOptions = ModelConfigApplyOptions & typeof usualOptions
+type ApplyOptions = ModelConfigApplyOptions & typeof defaultOptions
 
 const notDone = { reloadDone: false, restartDone: false, applyMode: 'none' } as const

@@ -1,6 +1,6 @@
 import type { Result } from '../../../../../shared/results.ts'
 import { bridge } from '../../../services/fake-bridge.ts'
-import { PanelAway } from '../frame/panel-away.ts'
+import { VtsProblemMonitor } from '../frame/vts-problem-monitor.ts'
 import type { Panel, TabId } from '../panel.ts'
 import { newPanelState } from '../panel-state.ts'
 import { CPTabBase } from '../tab-base.ts'
@@ -12,7 +12,7 @@ import { ModelMonitor } from './model-monitor.ts'
 import { PanelEntry } from './panel-entry.ts'
 import { VtsRecovery } from './vts-recovery.ts'
 
-/** For tests: the panel without a page. What is drawn and what the tabs are told goes into the bridge's journal. */
+/** The control panel without a page, for tests. It logs drawings and calls of the tabs in the bridge's journal. */
 export class FakePanel {
   readonly state = newPanelState()
   readonly registry = new TabRegistry()
@@ -21,9 +21,9 @@ export class FakePanel {
     show: () => {},
     hide: () => {},
     redraw: () => {},
-    drawFrame: () => this.away.follow(this.recovery.isRunning),
-    drawTab: () => tell(`draw ${this.state.currentTab}`),
-    showError: ({ error }: Result) => tell(`error ${error}`),
+    drawFrame: () => this.vtsProblem.follow(this.recovery.isRunning),
+    drawTab: () => record(`draw ${this.state.currentTab}`),
+    showError: ({ error }: Result) => record(`error ${error}`),
     setLoading: (isLoading: boolean) => {
       this.state.isLoading = isLoading
     },
@@ -33,16 +33,16 @@ export class FakePanel {
   readonly recovery = new VtsRecovery(this)
   readonly monitor = new ModelMonitor(this)
   readonly entry = new PanelEntry(this)
-  readonly away = new PanelAway(this)
+  readonly vtsProblem = new VtsProblemMonitor(this)
 
-  readonly tabs = { expressions: new ToldTab('expressions'), models: new ToldTab('models') }
+  readonly tabs = { expressions: new RecordingTab('expressions'), models: new RecordingTab('models') }
 
   constructor() {
     for (const id of ['expressions', 'models'] as const) this.registry.registerTab(id, id, '', this.tabs[id])
   }
 }
 
-export class ToldTab extends CPTabBase {
+export class RecordingTab extends CPTabBase {
   readonly #id: TabId
 
   constructor(id: TabId) {
@@ -53,32 +53,32 @@ export class ToldTab extends CPTabBase {
   render(): void {}
 
   override onActivate(): void {
-    tell(`activate ${this.#id}`)
+    record(`activate ${this.#id}`)
   }
 
   override onDeactivate(): void {
-    tell(`deactivate ${this.#id}`)
+    record(`deactivate ${this.#id}`)
   }
 
   override onVtsLost(): void {
-    tell(`lost ${this.#id}`)
+    record(`lost ${this.#id}`)
   }
 
   override onModelChanged(): void {
-    tell(`other model ${this.#id}`)
+    record(`other model ${this.#id}`)
   }
 
   override onDataRefreshed(): void {
-    tell(`refreshed ${this.#id}`)
+    record(`refreshed ${this.#id}`)
   }
 
-  /** Of the models tab. */
+  /** Exists only in the models tab. */
   showOnStage(modelID: string): void {
-    tell(`on stage ${modelID || 'nobody'}`)
+    record(`on stage ${modelID || 'nobody'}`)
   }
 }
 
-function tell(text: string): void {
+function record(text: string): void {
   bridge.journal.push(text)
 }
 

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
-import { learnTexts } from '../../../services/user-language.ts'
+import { rememberTranslations } from '../../../services/user-language.ts'
 import type { Show } from '../../../stage/show.ts'
 import { stage } from '../../../stage/stage.ts'
 import { showError } from '../../../utils/toast.ts'
@@ -28,9 +28,8 @@ let panel: FakePanel
 
 beforeEach(() => {
   vi.useFakeTimers()
-  for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockImplementation(() => {})
   panel = new FakePanel()
-  // The live bridge has the user's colours
+  // The live bridge already has the user's colours
   modelStyleRuntime.rememberSnapshot(modelStyleRuntime._readSnapshot())
 })
 
@@ -41,7 +40,7 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-/** What happened since the last look, without the questions that do not matter here. */
+/** Returns and removes the journal's entries on these topics. */
 function news(...topics: readonly string[]): readonly string[] {
   const all = bridge.journal.splice(0)
   return topics.length === 0 ? all : all.filter(entry => topics.some(topic => entry.startsWith(topic)))
@@ -107,13 +106,13 @@ describe('the panel opens', () => {
 })
 
 describe('VTube Studio', () => {
-  test('was only silent for a while: what failed because of it is no longer told', async () => {
+  test('was only silent for a while: the user can still read what has failed because of it', async () => {
     await openOn('inky')
-    learnTexts({ success: false, error: '没有回应', reason: 'connection' })
+    rememberTranslations({ success: false, error: '没有回应', reason: 'connection' })
     for (const message of ['没有回应', 'No such item']) showError(message)
     news()
     await vi.advanceTimersByTimeAsync(10_000)
-    expect(news('taken back')).toEqual(['taken back: 没有回应'])
+    expect(news('taken back')).toEqual([])
   })
 
   test('shows another model: the tabs hear of it within the period', async () => {
@@ -187,6 +186,18 @@ describe('VTube Studio', () => {
     expect(panel.recovery.isRunning).toBe(false)
   })
 
+  test('is back, and the panel with it, even if nobody can tell whether there are encrypted models', async () => {
+    await openOn('inky')
+    Object.assign(bridge.answers, {
+      encryptedRuntimeStatus: { success: false, error: 'Access denied' },
+      checkVtsRunning: { success: true, vts_running: true },
+    })
+    panel.recovery.start('test', noConnection)
+    await vi.advanceTimersByTimeAsync(5100)
+    expect(panel.recovery.isRunning).toBe(false)
+    expect(news('prepare')).toEqual([])
+  })
+
   test('loads a model for the panel, which tells of it itself', async () => {
     await openOn('inky')
     bridge.answers.cpGetCurrentModel = hotkeysOf('nimbus')
@@ -242,14 +253,14 @@ describe('VTube Studio', () => {
   test('tells of another model, or of none: nobody has to wait for the next look', async () => {
     await openOn('inky')
     bridge.answers.cpGetCurrentModel = noModel
-    panel.monitor.hear({ isConnected: true })
+    panel.monitor.handleVtsChange({ isConnected: true })
     await vi.advanceTimersByTimeAsync(0)
-    expect(panel.state).toMatchObject({ isModelLive: false, isStageEmpty: true })
+    expect(panel.state).toMatchObject({ isModelLive: false, showsNoModel: true })
 
     Object.assign(bridge.answers, { cpGetHotkeys: hotkeysOf('nimbus'), cpGetCurrentModel: hotkeysOf('nimbus') })
-    panel.monitor.hear({ isConnected: true })
+    panel.monitor.handleVtsChange({ isConnected: true })
     await vi.advanceTimersByTimeAsync(0)
-    expect(panel.state).toMatchObject({ isModelLive: true, isStageEmpty: false, currentModelId: 'nimbus' })
+    expect(panel.state).toMatchObject({ isModelLive: true, showsNoModel: false, currentModelId: 'nimbus' })
   })
 
   test.each([
@@ -260,7 +271,7 @@ describe('VTube Studio', () => {
     Object.assign(bridge.answers, { cpGetHotkeys: noConnection, cpGetCurrentModel: noConnection })
     bridge.answers.checkVtsRunning = { success: true, vts_running }
     void panel.context.waitForModelContext('nimbus')
-    panel.monitor.hear({ isConnected: false })
+    panel.monitor.handleVtsChange({ isConnected: false })
     await vi.advanceTimersByTimeAsync(1000)
     expect(panel.recovery.isRunning).toBe(isRecovering)
     await vi.advanceTimersByTimeAsync(12_000)
@@ -291,9 +302,9 @@ test('a check that fails never counts as closed, and does not leave the user wai
   Object.assign(bridge.answers, { cpGetHotkeys: noConnection, checkVtsRunning: { success: false, error: 'EBUSY' } })
   panel.recovery.start('test', noConnection)
   await vi.advanceTimersByTimeAsync(10_000)
-  expect(panel.away.reason).toBeNull()
+  expect(panel.vtsProblem.reason).toBeNull()
   await vi.advanceTimersByTimeAsync(10_000)
-  expect(panel.away.reason).toBe('failed')
+  expect(panel.vtsProblem.reason).toBe('failed')
 })
 
 test('nothing is started where VTube Studio is missing and its user chooses no other folder', async () => {
@@ -302,8 +313,8 @@ test('nothing is started where VTube Studio is missing and its user chooses no o
   Object.assign(bridge.answers, { cpGetHotkeys: noConnection, checkVtsRunning: missing })
   panel.recovery.start('test', noConnection)
   await vi.advanceTimersByTimeAsync(0)
-  await panel.away.help()
-  expect([panel.away.reason, news('choose', 'ensureVtsReady')]).toEqual(['missing', ['choose a folder']])
+  await panel.vtsProblem.help()
+  expect([panel.vtsProblem.reason, news('choose', 'ensureVtsReady')]).toEqual(['missing', ['choose a folder']])
 })
 
 test('refreshes at the same time share one look, and one that has to draw does', async () => {

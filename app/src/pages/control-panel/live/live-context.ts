@@ -8,16 +8,16 @@ import type { ContextRefreshOptions, ModelWaitOptions, TabId } from '../panel.ts
 import type { PanelParts } from '../panel-parts.ts'
 import { reapplyModelStyles } from './model-styles-replay.ts'
 
-const lookAgainMs = 500
+const pollMs = 500
 
-const everything = { rerenderShell: true, rerenderActiveTab: true, notifyTabs: true, refreshConfigStatus: true }
+const fullRefresh = { rerenderShell: true, rerenderActiveTab: true, notifyTabs: true, refreshConfigStatus: true }
 
 type HotkeyAnswer = Answer<HotkeyList>
 type ModelAnswer = Extract<HotkeyAnswer, { readonly success: true }>
 
 type ContextParts = Pick<PanelParts, 'state' | 'registry' | 'screen' | 'reload' | 'recovery'>
 
-/** Reads which model VTube Studio shows and what it can do, and tells the tabs. */
+/** Reads the loaded model and its hotkeys from VTube Studio, and passes them to the tabs. */
 export class LiveContext {
   readonly #parts: ContextParts
   readonly #flight = new SingleFlight<AnyAnswer>()
@@ -27,29 +27,29 @@ export class LiveContext {
     this.#parts = parts
   }
 
-  /** Somebody is reading the model, or waits for one. */
+  /** True while the model is being read or waited for. */
   get isBusy(): boolean {
     return this.#flight.running || this.#waiting > 0
   }
 
   async refresh(reason = 'full-refresh'): Promise<AnyAnswer> {
     const isShared = this.#flight.running
-    const answer = await this.refreshModelContext({ ...everything, showLoading: true, reason })
-    // The one that was on its way may only have read
+    const answer = await this.refreshModelContext({ ...fullRefresh, showLoading: true, reason })
+    // The shared request may have been made without drawing
     if (isShared) this.#parts.screen.drawTab()
     return answer
   }
 
-  /** True when VTube Studio answers. If not, the next refresh tells the user. */
-  async lookFirst(): Promise<boolean> {
+  /** Loads the panel's data. Returns false if VTube Studio doesn't answer; then the next refresh shows the error. */
+  async loadIfRunning(): Promise<boolean> {
     const answer = await apiService.cpGetHotkeys()
-    if (answer.success) await this.#takeOver(answer, everything)
-    else if (isNobodyOnStage(answer)) this.#takeOverEmptyStage(everything)
+    if (answer.success) await this.#applyModel(answer, fullRefresh)
+    else if (isNobodyOnStage(answer)) this.#applyNoModel(fullRefresh)
     else return false
     return true
   }
 
-  /** Callers who come while a refresh runs share it, whatever their own options are. */
+  /** Refreshes the panel's data. Callers share a refresh that is already running, even if their options differ. */
   refreshModelContext(options: ContextRefreshOptions = {}): Promise<AnyAnswer> {
     return this.#flight.run(() => this.#refreshOnce(options))
   }
@@ -59,39 +59,39 @@ export class LiveContext {
     if (options.showLoading) screen.setLoading(true)
     try {
       const answer = await apiService.cpGetHotkeys()
-      if (answer.success) await this.#takeOver(answer, options)
-      else if (isNobodyOnStage(answer)) this.#takeOverEmptyStage(options)
-      else this.#lose('refresh-failed', answer, options)
+      if (answer.success) await this.#applyModel(answer, options)
+      else if (isNobodyOnStage(answer)) this.#applyNoModel(options)
+      else this.#handleConnectionLoss('refresh-failed', answer, options)
       return { ...answer }
     } catch (error) {
-      this.#lose('refresh-exception', failure(error), options)
+      this.#handleConnectionLoss('refresh-exception', failure(error), options)
       throw error
     } finally {
       if (options.showLoading) screen.setLoading(false)
     }
   }
 
-  async #takeOver(answer: ModelAnswer, options: ContextRefreshOptions): Promise<void> {
+  async #applyModel(answer: ModelAnswer, options: ContextRefreshOptions): Promise<void> {
     const { state, screen } = this.#parts
     const { rerenderActiveTab, notifyTabs = true, refreshConfigStatus } = options
     this.#store(answer)
-    const isOther = this.#noteModel(answer)
-    // The cards need not wait for the colours
+    const isOther = this.#storeModelId(answer)
+    // Show the cards before the colours are applied
     const replay = isOther ? reapplyModelStyles('model-context-refresh', answer.model.modelID) : null
     if (rerenderActiveTab) screen.drawTab()
-    if (notifyTabs) this.#tellTabs(rerenderActiveTab ? state.currentTab : null)
+    if (notifyTabs) this.#notifyTabs(rerenderActiveTab ? state.currentTab : null)
     if (refreshConfigStatus) await this.#refreshConfigStatus(notifyTabs)
     await replay
   }
 
-  #takeOverEmptyStage({ rerenderActiveTab }: ContextRefreshOptions): void {
+  #applyNoModel({ rerenderActiveTab }: ContextRefreshOptions): void {
     const { state, registry, screen } = this.#parts
     Object.assign(state, { isModelLive: false, isStageEmpty: true, modelInfo: null, hotkeys: [], currentModelId: '' })
     registry.getTab('models')?.showOnStage('')
     screen.drawFrame()
-    // The tab on screen is the one that gets the clicks, so it changes only when it is drawn
+    // Switch to the models tab only together with drawing it, since the current tab also gets the clicks
     if (!rerenderActiveTab) return
-    // What plays is ended where it was started, and may bring a model itself
+    // During a show, stay in its tab: the user stops it there, and the show may load a model itself
     if (state.currentTab !== 'models' && !stage.show) {
       registry.getTab(state.currentTab)?.onDeactivate()
       state.currentTab = 'models'
@@ -99,16 +99,20 @@ export class LiveContext {
     screen.drawTab()
   }
 
-  #lose(reason: string, failed: Result, { rerenderShell, rerenderActiveTab }: ContextRefreshOptions): void {
+  #handleConnectionLoss(
+    reason: string,
+    failed: Result,
+    { rerenderShell, rerenderActiveTab }: ContextRefreshOptions,
+  ): void {
     const { screen, recovery } = this.#parts
     if (rerenderShell || rerenderActiveTab) {
       screen.showError(failed)
-      // It promises to come back by itself, also right after the model was loaded anew
+      // The error page promises to reconnect, so start the recovery even right after a reload
       recovery.start(reason, failed)
     } else recovery.schedule(reason, failed)
   }
 
-  /** Waits until VTube Studio shows the expected model, or any. When the time is over it gives the last answer. */
+  /** Waits until VTube Studio has loaded the expected model, or any model. Returns the last answer at the timeout. */
   async waitForModelContext(expectedModelId = '', options: ModelWaitOptions = {}): Promise<AnyAnswer> {
     this.#waiting += 1
     try {
@@ -127,41 +131,41 @@ export class LiveContext {
       if (answer.success && answer.model.modelLoaded) {
         this.#store(answer)
         if (!expectedModelId || answer.model.modelID === expectedModelId) {
-          await this.#takeOverAwaited(answer, reason, options)
+          await this.#applyAwaitedModel(answer, reason, options)
           return { ...answer }
         }
       }
-      await delay(lookAgainMs)
+      await delay(pollMs)
     } while (Date.now() < deadline)
     console.warn('[CP] the model did not come:', reason, expectedModelId, answer)
     return { ...answer }
   }
 
-  async #takeOverAwaited(answer: ModelAnswer, reason: string, options: ModelWaitOptions): Promise<void> {
+  async #applyAwaitedModel(answer: ModelAnswer, reason: string, options: ModelWaitOptions): Promise<void> {
     const { notifyTabs = true, refreshConfigStatus } = options
     try {
-      this.#noteModel(answer)
-      // Also for the same model: it was loaded anew, without its colours
+      this.#storeModelId(answer)
+      // Apply the colours even if it is the same model, since a reload removes them
       await reapplyModelStyles(reason, answer.model.modelID)
-      if (notifyTabs) this.#tellTabs()
+      if (notifyTabs) this.#notifyTabs()
     } catch (error) {
       console.error('[CP] a tab failed to take over the model:', error)
     }
     if (refreshConfigStatus) await this.#refreshConfigStatus(notifyTabs)
   }
 
-  /** Whoever asked, the frame tells at once whom viewers see. */
+  /** Stores the loaded model and its hotkeys, and shows the model's name in the frame. */
   #store({ model, hotkeys }: ModelAnswer): void {
     const { state, screen } = this.#parts
     state.isModelLive = true
-    state.isStageEmpty = false
+    state.showsNoModel = false
     state.modelInfo = { ...model }
     state.hotkeys = hotkeys.map(hotkey => ({ ...hotkey }))
     screen.drawFrame()
   }
 
-  /** True when another model was known before. */
-  #noteModel({ model }: ModelAnswer): boolean {
+  /** Stores the model's id. Returns true if another model was loaded before. */
+  #storeModelId({ model }: ModelAnswer): boolean {
     const { state, registry } = this.#parts
     const before = state.currentModelId
     state.currentModelId = model.modelID || before
@@ -170,7 +174,7 @@ export class LiveContext {
     return true
   }
 
-  #tellTabs(drawn: TabId | null = null): void {
+  #notifyTabs(drawn: TabId | null = null): void {
     const { registry } = this.#parts
     for (const id of registry.ids) if (id !== drawn) registry.getTab(id)?.onDataRefreshed()
   }

@@ -4,32 +4,32 @@ import type { VtsChange } from '../../../../bridge/events.ts'
 import { apiService } from '../../../services/api-service.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { isVtsClosed } from '../../../services/late-answer.ts'
-import { tellsOfLostVts } from '../../../services/user-language.ts'
-import { closeToasts, showSuccess } from '../../../utils/toast.ts'
+import { showSuccess } from '../../../utils/toast.ts'
 import type { PanelParts } from '../panel-parts.ts'
 import { reapplyModelStyles } from './model-styles-replay.ts'
 
-/** The connection is shared with everything live, and the panel's own changes are taken over at once. */
+/** Checks are rare, because all live requests share one connection and the panel knows its own changes anyway. */
 const intervalMs = 10_000
-/** A look that had to rest is made up for this soon. */
+/** A check that was skipped is repeated after this time. */
 const checkMs = 1000
 
 type MonitorParts = Pick<PanelParts, 'state' | 'registry' | 'screen' | 'guard' | 'context' | 'recovery'>
 
 /**
- * Notices when the user changes the model in VTube Studio itself, or closes it. VTube Studio tells most of it, and the looks
- * find what it has not told. They do not rest while the window is covered: the new model needs its colours back.
+ * Notices when the user closes VTube Studio or loads another model there. VTube Studio reports most changes itself, and
+ * the regular checks find the others. The checks go on while the window is covered, because a new model needs its
+ * colours.
  */
 export class ModelMonitor {
   readonly #parts: MonitorParts
-  readonly #poll = new Poll(checkMs, () => this.#lookWhenDue())
+  readonly #poll = new Poll(checkMs, () => this.#checkWhenDue())
   #dueAt = 0
-  /** The connection has ended, and there is no other yet. */
-  #isCutOff = false
+  /** True from the end of a connection until the next one. */
+  #isDisconnected = false
 
   constructor(parts: MonitorParts) {
     this.#parts = parts
-    apiService.onVtsChange(change => this.hear(change))
+    apiService.onVtsChange(change => this.handleVtsChange(change))
   }
 
   start(): void {
@@ -41,63 +41,61 @@ export class ModelMonitor {
     this.#poll.stop()
   }
 
-  hear({ isConnected }: VtsChange): void {
-    this.#isCutOff = !isConnected
+  handleVtsChange({ isConnected }: VtsChange): void {
+    this.#isDisconnected = !isConnected
     this.#dueAt = 0
     this.#poll.lookNow()
   }
 
-  async #lookWhenDue(): Promise<void> {
-    if (this.#isCutOff) await this.#noticeEnd()
-    if (this.#mustRest || Date.now() < this.#dueAt) return
-    // Timers are not exact, and a check that comes a little early must not cost another one
+  async #checkWhenDue(): Promise<void> {
+    if (this.#isDisconnected) await this.#detectVtsEnd()
+    if (this.#isPaused || Date.now() < this.#dueAt) return
+    // Timers can fire slightly early, and such a check must not be skipped
     this.#dueAt = Date.now() + intervalMs - checkMs / 2
-    await this.#look()
+    await this.#check()
   }
 
-  /** Whoever waits for a model keeps the looks back, but of a closed VTube Studio he waits in vain. */
-  async #noticeEnd(): Promise<void> {
+  /** Starts the recovery once VTube Studio has been closed, even while the regular checks pause. */
+  async #detectVtsEnd(): Promise<void> {
     const { state, guard, recovery } = this.#parts
-    const mayEnd = () => this.#isCutOff && state.isActive && !guard.isApplying && !recovery.isRunning
+    const mayEnd = () => this.#isDisconnected && state.isActive && !guard.isApplying && !recovery.isRunning
     if (mayEnd() && (await isVtsClosed()) && mayEnd())
       recovery.start('vts-closed', { success: false, reason: 'connection' })
   }
 
-  async #look(): Promise<void> {
+  async #check(): Promise<void> {
     const { state, recovery } = this.#parts
     const before = state.currentModelId
     const answer = await apiService.cpGetCurrentModel()
-    // Somebody may have read a newer model meanwhile
-    if (this.#mustRest || state.currentModelId !== before) return
-    if (answer.success) this.#noteStage(answer.model.modelID)
-    else if (isNobodyOnStage(answer)) return this.#noteStage('')
-    // The guard mutes long after an apply, when a silent VTube Studio may as well be closed
+    // Another request may have read a newer model meanwhile
+    if (this.#isPaused || state.currentModelId !== before) return
+    if (answer.success) this.#showLoadedModel(answer.model.modelID)
+    else if (isNobodyOnStage(answer)) return this.#showLoadedModel('')
+    // Use `start`, not `schedule`: long after a reload, a silent VTube Studio may well have been closed
     else return recovery.start('model-monitor-vts-unavailable', answer)
-    // It was only silent for a while
-    closeToasts(tellsOfLostVts)
     state.currentModelId = answer.model.modelID
-    if (before !== null && before !== state.currentModelId) await this.#takeOver(state.currentModelId)
+    if (before !== null && before !== state.currentModelId) await this.#applyModelChange(state.currentModelId)
   }
 
-  /** Somebody else is reading or changing the model, or VTube Studio is expected to be silent. */
-  get #mustRest(): boolean {
+  /** True while the model is being read or changed, and while VTube Studio isn't expected to answer. */
+  get #isPaused(): boolean {
     const { state, registry, guard, context, recovery } = this.#parts
     const isSwitching = registry.getTab('models')?._switching
     return !state.isActive || state.isLoading || isSwitching || guard.isApplying || context.isBusy || recovery.isRunning
   }
 
-  /** The panel keeps what it knows of the last model: VTube Studio may only be loading it anew. */
-  #noteStage(modelID: string): void {
+  /** Shows whether a model is loaded. Keeps the last model's data, since VTube Studio may only be reloading it. */
+  #showLoadedModel(modelID: string): void {
     const { state, registry, screen } = this.#parts
     const isModelLive = modelID !== ''
     if (state.isModelLive === isModelLive) return
     state.isModelLive = isModelLive
-    state.isStageEmpty = !isModelLive
+    state.showsNoModel = !isModelLive
     registry.getTab('models')?.showOnStage(modelID)
     screen.drawFrame()
   }
 
-  async #takeOver(modelID: string): Promise<void> {
+  async #applyModelChange(modelID: string): Promise<void> {
     const { state, registry, context } = this.#parts
     for (const tab of registry.tabs) tab.onModelChanged()
     registry.getTab(state.currentTab)?.onDeactivate()

@@ -1,7 +1,7 @@
 import { failure, type Result } from '../../../../../shared/results.ts'
 import { modelStyleRuntime } from '../model-styles/style-runtime.ts'
 
-/** Gives the model on stage the user's colours back. What fails now is made good by the live bridge later. */
+/** Applies the user's colours to the loaded model. After a failure the live bridge tries again later. */
 export async function reapplyModelStyles(reason = 'model-change', modelID = ''): Promise<Result> {
   try {
     const result = await modelStyleRuntime.reapply({ reason, modelID })

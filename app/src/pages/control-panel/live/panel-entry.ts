@@ -3,12 +3,12 @@ import { withTimeLimit } from '../../../../../shared/async/time-limit.ts'
 import type { PanelParts } from '../panel-parts.ts'
 import { ensureEncryptedRuntime, ensureVtsStarted } from './readiness.ts'
 
-/** A VTube Studio that runs answers sooner, even when the live bridge has to start first. */
-const patienceMs = 3000
+/** A running VTube Studio answers within this time, even if the live bridge has to start first. */
+const openTimeoutMs = 3000
 
-type EntryParts = Pick<PanelParts, 'state' | 'registry' | 'screen' | 'context' | 'recovery' | 'monitor' | 'away'>
+type EntryParts = Pick<PanelParts, 'state' | 'registry' | 'screen' | 'context' | 'recovery' | 'monitor' | 'vtsProblem'>
 
-/** Opens the panel on the running VTube Studio, and leaves it. Nobody on stage notices either. */
+/** Opens and closes the control panel. Neither changes what viewers see. */
 export class PanelEntry {
   readonly #parts: EntryParts
   readonly #entries = new Generation()
@@ -22,7 +22,7 @@ export class PanelEntry {
     const entry = this.#entries.begin()
     state.isActive = true
     state.isModelLive = false
-    // Others may ask for a tab that this edition does not have
+    // The caller may have chosen a tab that this edition doesn't have
     if (!registry.getTab(state.currentTab)) state.currentTab = registry.ids[0] ?? state.currentTab
     screen.show()
     const isOpen = await this.#openAtOnce()
@@ -43,16 +43,16 @@ export class PanelEntry {
   }
 
   /**
-   * VTube Studio mostly runs already. Then the cards need not wait for the looks at the runtime and at the program. False
-   * when it has to be started, or may have to.
+   * Shows the cards at once if VTube Studio already runs, without waiting for the checks of the runtime and the
+   * program. Returns false if VTube Studio doesn't answer in time.
    */
   #openAtOnce(): Promise<boolean> {
-    const limit = { milliseconds: patienceMs, error: () => new Error('VTube Studio does not answer yet') }
-    return withTimeLimit(this.#parts.context.lookFirst(), limit).catch(() => false)
+    const limit = { milliseconds: openTimeoutMs, error: () => new Error('VTube Studio does not answer yet') }
+    return withTimeLimit(this.#parts.context.loadIfRunning(), limit).catch(() => false)
   }
 
   exit(): void {
-    const { state, registry, screen, recovery, monitor, away } = this.#parts
+    const { state, registry, screen, recovery, monitor, vtsProblem: away } = this.#parts
     this.#entries.cancel()
     state.isActive = false
     monitor.stop()

@@ -27,14 +27,12 @@ const listenerOf = () => ({ isAwaited: () => true, failed: vi.fn() })
 const prepared = 'prepareEncryptedRuntime'
 
 beforeEach(() => {
-  vi.spyOn(console, 'warn').mockImplementation(() => {})
   modelsPage.vtsPath = 'D:\\VTS'
 })
 
 test.each<[string, object, object, readonly string[]]>([
   ['there is nothing encrypted', { success: true }, {}, []],
   ['it is up', { success: true, has_encrypted_models: true, ready: true }, {}, []],
-  ['nobody can tell', { success: false, has_encrypted_models: true }, {}, []],
   ['it is down', { success: true, has_encrypted_models: true }, { success: true }, [prepared]],
   [
     'it is up, but there are protected assets',
@@ -65,6 +63,19 @@ test.each<[string, object, object, readonly string[]]>([
   const { isUnchanged } = await ensureEncryptedRuntime({ quietly: false })
   expect(bridge.journal).toEqual(['encryptedRuntimeStatus', ...expected])
   expect(isUnchanged === true).toBe(expected.length === 0)
+})
+
+test.each([
+  ['a closed VTube Studio does not start without them', false, [prepared]],
+  ['a running VTube Studio is not interrupted', true, []],
+])('when nobody can tell whether there are encrypted models, %s', async (_case, vts_running, expected) => {
+  bridge.reset({
+    encryptedRuntimeStatus: { success: false, error: 'x' },
+    checkVtsRunning: { success: true, vts_running },
+    prepareEncryptedRuntime: { success: true },
+  })
+  await ensureEncryptedRuntime({ quietly: false })
+  expect(bridge.journal).toEqual(['encryptedRuntimeStatus', 'checkVtsRunning', ...expected])
 })
 
 test.each([

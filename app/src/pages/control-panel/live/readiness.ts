@@ -1,7 +1,6 @@
 import { SingleFlight } from '../../../../../shared/async/single-flight.ts'
-import { permissionQuestion } from '../../../../../shared/permission-question.ts'
 import { failure, type Result } from '../../../../../shared/results.ts'
-import { inBoth } from '../../../../../shared/text.ts'
+import type { EncryptedRuntimeStatus } from '../../../../bridge/models.ts'
 import { pageObjects } from '../../../js/page-objects.ts'
 import { apiService } from '../../../services/api-service.ts'
 import { configService } from '../../../services/config-service.ts'
@@ -17,44 +16,50 @@ import { modelsResultReason } from '../../models/result-reason.ts'
 import { askBeforeRestart } from './ask-before-restart.ts'
 
 export interface RuntimeReadiness extends Result {
-  /** Nothing had to be prepared. */
+  /** True if the runtime for encrypted models didn't have to be started. */
   readonly isUnchanged?: boolean
   readonly cancelled?: boolean
-  /** Why the drive does not work. */
+  /** Why the drive doesn't work. */
   readonly reason?: string
 }
 
 /**
- * Brings up what shows encrypted models and protected assets to VTube Studio, where there are any. `quietly` neither covers
- * the window nor warns: for whoever tries again and again.
+ * Starts the runtime that shows encrypted models and protected assets to VTube Studio, if there are any. With
+ * `quietly`, shows neither the loading overlay nor warnings; repeated attempts use it.
  */
 export async function ensureEncryptedRuntime({ quietly }: { readonly quietly: boolean }): Promise<RuntimeReadiness> {
   const folder = vtsFolder()
   if (!folder) return { success: true, isUnchanged: true }
   try {
     const status = await apiService.encryptedRuntimeStatus(folder)
-    const hasAnything = status.has_encrypted_models || status.has_protected_assets
-    if (!status.success || !hasAnything || (status.ready && !status.has_protected_assets)) {
-      return { ...status, isUnchanged: true }
-    }
-    return await (quietly ? new VtsStart(folder).prepareEncryptedRuntime() : prepareInSight(folder))
+    if (!(await needsPreparing(status, folder))) return { ...status, isUnchanged: true }
+    return await (quietly ? new VtsStart(folder).prepareEncryptedRuntime() : prepareWithOverlay(folder))
   } catch (error) {
     return failure(error)
   }
 }
 
-/** What is there already takes less, and would only make the window flicker. */
-const momentMs = 300
+/**
+ * If the status can't be read, true only while VTube Studio is closed: it would start without the encrypted models, and
+ * the preparation finds out itself whether there are any. It would interrupt a VTube Studio that is running.
+ */
+async function needsPreparing(status: EncryptedRuntimeStatus, folder: string): Promise<boolean> {
+  if (!status.success) return isVtsClosed(folder)
+  return Boolean(status.has_protected_assets || (status.has_encrypted_models && !status.ready))
+}
 
-async function prepareInSight(folder: string): Promise<RuntimeReadiness> {
+/** The loading overlay appears after this time, so that it doesn't flicker for a quick check. */
+const runtimeOverlayDelayMs = 300
+
+async function prepareWithOverlay(folder: string): Promise<RuntimeReadiness> {
   let isCovered = false
   const timer = setTimeout(() => {
     isCovered = true
     showLoading(i18n.t('cp.preparingEncryptedRuntime'))
-  }, momentMs)
+  }, runtimeOverlayDelayMs)
   try {
     const result = await new VtsStart(folder).prepareEncryptedRuntime()
-    // Nobody has to be told of his own No
+    // The user has cancelled it, so show no warning
     if (!result.success && !result.cancelled && !modelsHandleProjectionFileInUse(pageObjects.modelsPage, result)) {
       showWarning(modelsResultReason(result) || i18n.t('cp.encryptedRuntimeFailed'))
     }
@@ -65,14 +70,14 @@ async function prepareInSight(folder: string): Promise<RuntimeReadiness> {
   }
 }
 
-/** The user said no, or no preparing will help: the panel works without. */
+/** Returns true if the user has declined or a new attempt can't help. The panel then works without encrypted models. */
 export function isNonBlockingRuntimeFailure({ cancelled, code, reason }: RuntimeReadiness): boolean {
   return cancelled === true || code === 'ALL_DAT_CORRUPTED' || code === 'DECRYPT_FAILED' || isDriverReason(reason)
 }
 
 const starting = new SingleFlight<void>()
 
-/** For the button beside a closed VTube Studio: starts it with its encrypted models, and leaves the user where he is. */
+/** Starts VTube Studio with its encrypted models, and stays on the current page. */
 export function startVts(): Promise<void> {
   return starting.run(async () => {
     await ensureEncryptedRuntime({ quietly: false })
@@ -81,76 +86,76 @@ export function startVts(): Promise<void> {
 }
 
 export interface StartListener {
-  /** False once the user has gone elsewhere: the window is not to be covered then. */
+  /** False when the user has left the control panel. The window must not be covered then. */
   isAwaited(): boolean
-  /** VTube Studio did not come up. */
+  /** Called when VTube Studio has not started. */
   failed(reason: string, failure: Result): void
 }
 
-/** Starts VTube Studio where it does not run, which can take minutes. Whoever does not want to wait goes on without it. */
+/** Starts VTube Studio if it doesn't run, which can take minutes. Returns earlier if the user chooses not to wait. */
 export async function ensureVtsStarted(listener: StartListener): Promise<void> {
   const folder = vtsFolder()
   if (!folder) return showWarning(i18n.t('models.pleaseSetVts'))
-  const waiting = coverUntilStarted(listener, !(await isVtsClosed(folder)))
+  const overlay = startOverlay(listener, !(await isVtsClosed(folder)))
   try {
     const ready = new VtsStart(folder).ensureVtsReady(async () => {
-      if (waiting.isOver) return false
-      waiting.uncover()
+      if (overlay.isOver) return false
+      overlay.uncover()
       const agrees = await askBeforeRestart('pluginApi')
-      if (agrees) waiting.cover()
+      if (agrees) overlay.cover()
       return agrees
     })
-    const result = await Promise.race([ready, waiting.left])
+    const result = await Promise.race([ready, overlay.left])
     if (!result || result.success) return
-    // Nobody has to be told of his own No
+    // The user has declined the restart, so show no warning
     if (result.code !== 'VTS_API_OFF') showWarning(reasonOf(result) || i18n.t('cp.startVtsFailed'))
     listener.failed('vts-launch-failed', result)
   } catch (error) {
     listener.failed('vts-launch-exception', failure(error))
   } finally {
-    waiting.end()
+    overlay.end()
   }
 }
 
-/** One that runs mostly answers sooner, and then nothing was started. */
-const patienceMs = 3000
+/** If VTube Studio already runs, the loading overlay appears only after this time. */
+const startOverlayDelayMs = 3000
 
-/** Tells what VTube Studio waits for, as far as its user must see to it, and lets him go on. */
-function coverUntilStarted({ isAwaited }: StartListener, isRunning: boolean) {
+/** Covers the window and shows what VTube Studio is waiting for. The user can close the overlay and go on. */
+function startOverlay({ isAwaited }: StartListener, isRunning: boolean) {
   const left = Promise.withResolvers<null>()
   const listening = new AbortController()
   let timer: ReturnType<typeof setTimeout> | undefined
   let isCovering = false
-  const say = (text: string) => {
+  const show = (text: string) => {
     clearTimeout(timer)
     isCovering ||= isAwaited()
     if (isCovering) showLoading(text, leave)
   }
-  const waiting = {
+  const overlay = {
     isOver: false,
     left: left.promise,
-    cover: () => say(i18n.t('cp.startingVtsForControlPanel')),
+    cover: () => show(i18n.t('cp.startingVtsForControlPanel')),
     uncover() {
       clearTimeout(timer)
       if (isCovering) hideLoading()
       isCovering = false
     },
     end() {
-      waiting.uncover()
-      waiting.isOver = true
+      overlay.uncover()
+      overlay.isOver = true
       listening.abort()
     },
   }
   const leave = () => {
-    waiting.end()
+    overlay.end()
     left.resolve(null)
   }
-  apiService.onProgress(({ message }) => {
-    if (message === inBoth(permissionQuestion)) say(message)
+  apiService.onProgress(({ code, message = '' }) => {
+    if (code === 'permission_asked') show(message)
   }, listening.signal)
-  if (isRunning) timer = setTimeout(waiting.cover, patienceMs)
-  else waiting.cover()
-  return waiting
+  if (isRunning) timer = setTimeout(overlay.cover, startOverlayDelayMs)
+  else overlay.cover()
+  return overlay
 }
 
 function vtsFolder(): string {

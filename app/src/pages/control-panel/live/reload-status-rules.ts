@@ -1,6 +1,6 @@
 import type { ModelConfigReloadStatus } from '../reload-status.ts'
 
-/** Nothing waits for a reload. */
+/** The status when no change is waiting for a reload. */
 export const cleanStatus: ModelConfigReloadStatus = {
   success: true,
   needsReload: false,
@@ -29,12 +29,12 @@ export function isPending(status: ModelConfigReloadStatus): boolean {
   return status.summary.needsApply || status.needsReload
 }
 
-/** Most changes only load the model anew. */
+/** Returns true if VTube Studio has to restart. Most changes only need a reload of the model. */
 export function restartsVts({ needsRestart, applyMode }: ModelConfigReloadStatus): boolean {
   return needsRestart || applyMode === 'restart'
 }
 
-/** One failed look must not make waiting work seem done. */
+/** Keeps the known pending changes when the status could not be read, so that they don't seem to be applied. */
 export function statusAfterFailedRead(known: ModelConfigReloadStatus, error: string): ModelConfigReloadStatus {
   const needsReload = isPending(known)
   const applyMode = needsReload ? known.summary.applyMode || known.applyMode || 'reload' : 'none'

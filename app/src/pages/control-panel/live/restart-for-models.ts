@@ -4,10 +4,10 @@ import { reasonOf } from '../../../services/user-language.ts'
 import { VtsStart } from '../../../services/vts-start.ts'
 import { showWarning } from '../../../utils/toast.ts'
 
-/** Lets VTube Studio find new models. False when it did not come back, which the user has been told. */
+/** Restarts VTube Studio so that it finds new models. Returns false, after a warning, if it did not start again. */
 export async function restartForModels(): Promise<boolean> {
   const answer = await new VtsStart(configService.getVtsPath() ?? '').restartVts()
-  // Nobody has to be told of his own No
+  // The user has cancelled it, so show no warning
   if (!answer.success && !answer.cancelled) showWarning(reasonOf(answer) || i18n.t('cp.startVtsFailed'))
   return answer.success
 }

@@ -1,15 +1,15 @@
 import { delay } from '../../../../../shared/async/time-limit.ts'
 import { apiService } from '../../../services/api-service.ts'
 
-const lookAgainMs = 800
+const pollMs = 800
 
-/** True as soon as VTube Studio shows a model and tells its keys. It is silent for a while after it has loaded one. */
+/** Waits until VTube Studio has loaded a model and answers with its hotkeys, which takes a while after loading. */
 export async function waitForVtsModelReady(timeoutMs = 20_000): Promise<boolean> {
   const deadline = performance.now() + timeoutMs
   while (performance.now() <= deadline) {
     const current = await apiService.cpGetCurrentModel()
     if (current.success && current.model?.modelLoaded && (await apiService.cpGetHotkeys()).success) return true
-    await delay(lookAgainMs)
+    await delay(pollMs)
   }
   return false
 }

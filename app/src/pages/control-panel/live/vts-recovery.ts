@@ -5,18 +5,18 @@ import type { PanelParts } from '../panel-parts.ts'
 import { ensureEncryptedRuntime, isNonBlockingRuntimeFailure } from './readiness.ts'
 
 const intervalMs = 2500
-/** Preparing the runtime takes VTube Studio away from everything else, so one that fails is repeated once, and later. */
+/** Preparing the runtime interrupts VTube Studio, so after a failure it is repeated only once, after this time. */
 const prepareAgainMs = 30_000
 
 type RecoveryParts = Pick<PanelParts, 'state' | 'registry' | 'screen' | 'guard' | 'context'>
 
-/** Tries again and again while VTube Studio does not answer, and brings the panel back when it does. */
+/** Reconnects to VTube Studio while it doesn't answer, and refreshes the panel afterwards. */
 export class VtsRecovery {
-  /** Why the last attempt failed, or null while nothing has to be recovered. */
+  /** The last failure, or null if the connection is fine. */
   lastFailure: Result | null = null
   readonly #parts: RecoveryParts
   readonly #poll = new Poll(intervalMs, () => this.#attempt())
-  /** Time before which the runtime is not prepared again; 0 until it has failed. */
+  /** Earliest time of the second attempt to prepare the runtime. 0 until the first has failed. */
   #prepareAfter = 0
 
   constructor(parts: RecoveryParts) {
@@ -27,7 +27,7 @@ export class VtsRecovery {
     return this.lastFailure !== null
   }
 
-  /** Not for a silence that a model loaded anew for us explains. */
+  /** Starts the recovery, unless the model is being reloaded on the launcher's request. */
   schedule(reason: string, failure: Result): void {
     if (!this.#parts.guard.mutes(failure)) this.start(reason, failure)
   }
@@ -54,29 +54,29 @@ export class VtsRecovery {
     if (this.#parts.state.isLoading) return
     try {
       const answer = await apiService.cpGetHotkeys()
-      if (!answer.success && !isNobodyOnStage(answer)) return this.#tell(answer)
+      if (!answer.success && !isNobodyOnStage(answer)) return this.#showFailure(answer)
       if (!this.isRunning || Date.now() < this.#prepareAfter) return
-      // A VTube Studio that the user started again may lack the drive with the encrypted models
+      // If the user has restarted VTube Studio, the drive with the encrypted models may be missing
       const isRepeated = this.#prepareAfter > 0
       const runtime = await ensureEncryptedRuntime({ quietly: isRepeated })
       const isMissing = !runtime.success && !isNonBlockingRuntimeFailure(runtime)
-      // Where it fails again the panel works without, as one does that is opened then
-      if (isMissing && (runtime.isUnchanged || !isRepeated)) {
-        if (!runtime.isUnchanged) this.#prepareAfter = Date.now() + prepareAgainMs
-        return this.#tell(runtime)
+      // If the second attempt fails too, the panel works without encrypted models
+      if (isMissing && !isRepeated) {
+        this.#prepareAfter = Date.now() + (runtime.isUnchanged ? 0 : prepareAgainMs)
+        return this.#showFailure(runtime)
       }
       if (!this.isRunning) return
       this.stop()
       const { state, registry, context } = this.#parts
       const { success } = await context.refresh('vts-recovery-ready')
-      // The refresh has drawn this tab and told only the others
+      // `refresh` has redrawn the current tab, but called `onDataRefreshed` only on the others
       if (success) registry.getTab(state.currentTab)?.onDataRefreshed()
     } catch (error) {
-      this.#tell(failure(error))
+      this.#showFailure(failure(error))
     }
   }
 
-  #tell(failure: Result): void {
+  #showFailure(failure: Result): void {
     if (!this.isRunning) return
     this.lastFailure = failure
     this.#parts.screen.drawFrame()

@@ -32,7 +32,6 @@ let tab: CPModelStylesTab
 
 beforeEach(async () => {
   vi.useFakeTimers({ now: 1000 })
-  vi.spyOn(console, 'warn').mockImplementation(() => {})
   vi.stubGlobal('document', { getElementById: () => null })
   Object.assign(cpStateStore.state, blankState())
   bridge.reset({
@@ -51,7 +50,6 @@ afterEach(() => {
   tab.destroy()
   vi.useRealTimers()
   vi.unstubAllGlobals()
-  vi.restoreAllMocks()
 })
 
 function press(action: string, key = '', color = ''): void {
@@ -69,7 +67,7 @@ interface Sent {
   readonly personalOverrideStateKeys?: readonly string[]
 }
 
-/** What the live bridge got: the number, the groups, and those that come to lie on top. */
+/** Returns what was sent to the live bridge: the revision, the groups, and those that cover a workflow's colours. */
 const sent = () =>
   bridge.calls
     .flatMap(([name, request]) => (name === 'cpModelStyleSync' ? (request as Sent) : []))
@@ -193,7 +191,7 @@ test('a late answer does not make an older state count as the present one', asyn
   await choose(true)
   await choose(false)
   record.choose('ink', group('a:b'), { enabled: true })
-  await sync.bringBack('ink', '', true)
+  await sync.restore('ink', '', true)
   await choose(false)
   late.resolve(active)
   await vi.advanceTimersByTimeAsync(0)

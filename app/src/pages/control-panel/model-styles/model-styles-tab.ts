@@ -2,7 +2,7 @@ import { html, render, type TemplateResult } from 'lit-html'
 import { Generation } from '../../../../../shared/async/generation.ts'
 import { Poll } from '../../../../../shared/async/poll.ts'
 import { SingleFlight } from '../../../../../shared/async/single-flight.ts'
-import { isRecord, type UnknownRecord } from '../../../../../shared/records.ts'
+import { isRecord, type UnknownRecord, valuesIn } from '../../../../../shared/records.ts'
 import type { Answer } from '../../../../../shared/results.ts'
 import type {
   ArtMeshGroupCatalog,
@@ -39,14 +39,14 @@ declare module '../panel.ts' {
 }
 
 interface CatalogRefresh {
-  /** Gives the model its colours again even when nothing has changed. */
+  /** Also sends the colours again if nothing has changed. */
   readonly forceReapply?: boolean
   readonly reason?: string
 }
 
-/** Hair, eyes and clothes of the model on stage in the user's own colours. The model's files stay as they are. */
+/** Lets the user colour hair, eyes and clothes of the loaded model. The model's files are not changed. */
 export class CPModelStylesTab extends CPTabBase {
-  /** Null until the groups of the model on stage are read. */
+  /** Null until the groups of the loaded model have been read. */
   catalog: ArtMeshGroupCatalog | null = null
   loading = false
   #failure = ''
@@ -57,11 +57,11 @@ export class CPModelStylesTab extends CPTabBase {
   #read = new SingleFlight<Answer<ArtMeshGroupCatalog>>()
 
   render(container: HTMLElement): void {
-    // An empty stage is no change of the model
+    // `onModelChanged` isn't called when a model is only unloaded
     if (this.cp._currentModelId === '') this.onModelChanged()
     render(this.#view(), container)
-    // While the tab was open, VTube Studio came back or showed another model
-    if (this.#isUnread && !this.loading) void this.refreshCatalog({ forceReapply: true })
+    // While the tab was open, VTube Studio has reconnected or loaded another model
+    if (this.#isCatalogMissing && !this.loading) void this.refreshCatalog({ forceReapply: true })
   }
 
   override onActivate(): void {
@@ -82,7 +82,7 @@ export class CPModelStylesTab extends CPTabBase {
     void this.refreshCatalog({ forceReapply: true, reason: 'model-context-refresh' })
   }
 
-  /** What is being read now belongs to the model before. */
+  /** Drops the catalog that is being read, because it belongs to the previous model. */
   override onModelChanged(): void {
     this.#reads.cancel()
     this.#read = new SingleFlight()
@@ -100,9 +100,10 @@ export class CPModelStylesTab extends CPTabBase {
     return this.#failure || this.#sync.error
   }
 
-  // Groups
-
-  /** Who asks while one is being read shares it. To bring the colours back may take long, and holds up no other look. */
+  /**
+   * Reads the groups of the loaded model, then sends its colours. Simultaneous calls share one request. They don't wait
+   * for the colours of an earlier call, which can take long.
+   */
   async refreshCatalog({
     forceReapply = false,
     reason = 'model-style-catalog-refresh',
@@ -110,7 +111,7 @@ export class CPModelStylesTab extends CPTabBase {
     const isShared = this.#read.running
     const answer = await this.#read.run(() => this.#readCatalog())
     if (!isShared && answer.success && answer === this.catalog) {
-      await this.#sync.bringBack(answer.model.id, reason, forceReapply)
+      await this.#sync.restore(answer.model.id, reason, forceReapply)
     }
     return answer
   }
@@ -125,7 +126,7 @@ export class CPModelStylesTab extends CPTabBase {
     this.catalog = answer.success ? answer : null
     this.#failure = answer.success ? '' : reasonOf(answer) || i18n.t('cp.modelStyles.loadFailed')
     if (answer.success) {
-      this.#record.meet(answer.model.id, answer.model.name, answer.groups)
+      this.#record.addModel(answer.model.id, answer.model.name, answer.groups)
       this.#record.save()
     }
     this.#redraw()
@@ -137,8 +138,6 @@ export class CPModelStylesTab extends CPTabBase {
     const answer = await apiService.cpModelStyleStatus()
     if (answer.success) this.#sync.showStatus(answer)
   }
-
-  // What the user does
 
   override handleClick({ target }: MouseEvent): boolean {
     const button = (target as HTMLElement).closest<HTMLElement>('[data-action]')
@@ -161,7 +160,7 @@ export class CPModelStylesTab extends CPTabBase {
   readonly #change = ({ type, target }: Event): void => {
     const input = target as HTMLInputElement
     const control = `${input.dataset.styleControl} ${type}`
-    // Colours come while the user drags, and once more when he is done
+    // `input` events come while the user drags, and a `change` event at the end
     if (control === 'color input') this.#choose(input, colorChoice(input.value), 120)
     else if (control === 'color change') this.#choose(input, null)
     else if (control === 'enabled change') this.#choose(input, { enabled: input.checked })
@@ -170,7 +169,7 @@ export class CPModelStylesTab extends CPTabBase {
     }
   }
 
-  /** Changes the group whose card the element is on. Null sends what was chosen before. */
+  /** Changes the group of the card that contains `element`. Null sends the earlier changes now. */
   #choose(element: HTMLElement, choice: StyleChoice | null, milliseconds = 0): void {
     const group = this.#groupAt(element)
     if (group && this.catalog) {
@@ -191,12 +190,13 @@ export class CPModelStylesTab extends CPTabBase {
     const isOn = (group: StyleCatalogGroup) => this.#record.settingOf(model?.id ?? '', groupKeyOf(group))?.enabled
     const isChanged = (group: StyleCatalogGroup) => (enabled ? group.available && !isOn(group) : isOn(group))
     if (!groups.some(isChanged) && !this.#sync.hasColorsOfWorkflows) return
-    // Of groups that share art meshes the latest shows, and that is to stay one with a colour
+    // Groups can share art meshes, and the one changed last is visible. So change the coloured groups again, to keep
+    // them on top
     const isMeant = (group: StyleCatalogGroup) => isChanged(group) || isOn(group)
     this.#chooseAll(groups.filter(isMeant), { enabled }, groups)
   }
 
-  /** `seen`: groups that viewers are to see as their cards say, whatever a workflow has made of them. */
+  /** Changes several groups. Those in `seen` then look like their cards, even if a workflow has coloured them. */
   #chooseAll(groups: readonly StyleCatalogGroup[], choice: StyleChoice, seen = groups): void {
     const { id } = this.catalog?.model ?? {}
     if (!id) return
@@ -212,8 +212,6 @@ export class CPModelStylesTab extends CPTabBase {
     const key = element.closest<HTMLElement>('[data-style-group]')?.dataset.styleGroup
     return this.catalog?.groups.find(group => encodeURIComponent(groupKeyOf(group)) === key)
   }
-
-  // Workflows
 
   override listWorkflowResources(): readonly TabResource[] {
     const { groups = [], model } = this.catalog ?? {}
@@ -236,17 +234,15 @@ export class CPModelStylesTab extends CPTabBase {
     return styleStrategy(resource)
   }
 
-  /** Takes what the step has kept, so it also works for a model that is not on stage. */
+  /** Uses the colours in the step itself, so the step also works for a model that isn't loaded. */
   applyModelStyleForWorkflow(given: UnknownRecord): Promise<Answer<SyncedStyles>> {
     const { groups, mode } = isRecord(given.modelStyleSnapshot) ? given.modelStyleSnapshot : given
-    return this.#sync.runStep(Array.isArray(groups) ? groups : [], mode === 'merge_preset_layer')
+    return this.#sync.runStep(valuesIn(groups), mode === 'merge_preset_layer')
   }
 
   prepareWorkflowStartModelStyles(): Promise<StyleAnswer> {
     return this.#sync.prepareRun()
   }
-
-  // Drawing
 
   #redraw(): void {
     const isShown = this.embeddedIn?.isConnected || this.cp.currentTab === 'modelStyles'
@@ -259,7 +255,7 @@ export class CPModelStylesTab extends CPTabBase {
     if (catalog) {
       return html`<div class="cp-styles" @input=${this.#change} @change=${this.#change}>${this.#content(catalog)}</div>`
     }
-    const isReading = this.loading || (this.#isUnread && !this.#failure)
+    const isReading = this.loading || (this.#isCatalogMissing && !this.#failure)
     return isReading ? loadingList(this.t('cp.modelStyles.loading')) : noStylesView(this.#failure)
   }
 
@@ -267,7 +263,7 @@ export class CPModelStylesTab extends CPTabBase {
     const { loading } = this
     const { status, error } = this.#sync
     const cards = this.#cards(catalog)
-    // The live bridge waits for a model that has colours; here is one that has none
+    // The live bridge reports that it waits for a model with colours, but the loaded model has none
     const isPlain = status?.state === 'waiting_model' && !cards.some(({ setting }) => setting.enabled)
     const state = isPlain ? 'idle' : (status?.state ?? (loading ? 'loading' : 'idle'))
     return stylesView({ catalog, cards, status: { state, error: error || (status?.lastError ?? '') } })
@@ -283,14 +279,14 @@ export class CPModelStylesTab extends CPTabBase {
     })
   }
 
-  /** There is a model whose groups nobody has read yet. While it came, those of the one before may have been read. */
-  get #isUnread(): boolean {
+  /** True if a model is loaded whose groups have not been read yet. */
+  get #isCatalogMissing(): boolean {
     const { _currentModelId: modelID } = this.cp
     return Boolean(modelID) && this.catalog?.model.id !== modelID
   }
 }
 
-/** White leaves the group its own colour, and workflows made from it bring none along. */
+/** White keeps the group's own colour. Workflows that are made from it then contain no colour. */
 function colorChoice(value: string | undefined): StyleChoice {
   const color = hexColorOf(value)
   return { enabled: true, color, workflowColorPolicy: color === '#ffffff' ? 'inherit' : 'override' }

@@ -15,7 +15,7 @@ export interface StyleCard {
   readonly resourceID: string | null
 }
 
-/** The little portrait wears the group's colour. */
+/** The card of a group, with a small portrait in the group's colour. */
 export function styleCard(card: StyleCard): TemplateResult {
   const { group, setting, resourceID } = card
   const standardKey = standardKeyOf(group)

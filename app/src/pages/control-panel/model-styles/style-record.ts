@@ -12,22 +12,22 @@ import { standardGroupOf } from './style-tables.ts'
 
 export const CP_MODEL_STYLE_STATE_KEY = 'modelStylesV1'
 
-/** What the user has set for one group of a model's art meshes. */
+/** The user's settings for one group of art meshes. */
 export interface ModelStyleGroupSetting {
   readonly enabled: boolean
-  /** White leaves the model's own colour. */
+  /** White keeps the model's own colour. */
   readonly color: string
-  /** Whether a workflow made from it brings this colour along, or leaves it to whoever plays it. */
+  /** Whether workflows contain this colour (`override`) or keep the colour of the user who plays them (`inherit`). */
   readonly workflowColorPolicy: 'inherit' | 'override'
   readonly excludeSceneLighting: boolean
   readonly groupID: string
   readonly groupName: string
   readonly standardKey: string
-  /** Milliseconds since 1970: of two groups that share art meshes, the one changed last wins. */
+  /** Milliseconds since 1970. If two groups share art meshes, the one that was changed last wins. */
   readonly updatedAt: number
 }
 
-/** What the user chooses on a card. */
+/** The settings that the user can change on a card. */
 export type StyleLook = Pick<
   ModelStyleGroupSetting,
   'enabled' | 'color' | 'workflowColorPolicy' | 'excludeSceneLighting'
@@ -41,18 +41,18 @@ export const unchanged: StyleLook = {
   excludeSceneLighting: false,
 }
 
-/** The standard key, unless the group has none or shares its name with another one. */
+/** Returns the group's standard key. Empty if it has none, or if another group has the same name. */
 export function standardKeyOf({ standardKey, duplicateName }: StyleCatalogGroup): string {
   return !duplicateName && standardGroupOf(standardKey) ? standardKey : ''
 }
 
-/** Names the group within its model. */
+/** Returns a key that is unique within the model. */
 export function groupKeyOf(group: StyleCatalogGroup): string {
   const standardKey = standardKeyOf(group)
   return standardKey ? `standard:${standardKey}` : `custom:${group.groupID}`
 }
 
-/** The user's own colours for every model that was ever on stage. */
+/** The user's colours for all models that have been loaded. */
 export class StyleRecord {
   #lastEdit = 0
   readonly state: ModelStyleState = cpNormalizeModelStyleState(
@@ -71,14 +71,14 @@ export class StyleRecord {
     return cpBuildModelStyleSnapshot(this.state)
   }
 
-  /** Empty for a model that has no entry. */
+  /** Empty if the model has no entry. */
   nameOf(modelID: string): string {
     const model = this.state.models[modelID]
     return isRecord(model) ? textOf(model.modelName) : ''
   }
 
-  /** Makes room for a model and its groups. */
-  meet(modelID: string, modelName: string, groups: readonly StyleCatalogGroup[]): void {
+  /** Adds entries for a model and its groups if they are missing. */
+  addModel(modelID: string, modelName: string, groups: readonly StyleCatalogGroup[]): void {
     const { models } = this.state
     const known = models[modelID]
     models[modelID] = { modelName: modelName || this.nameOf(modelID), groups: isRecord(known) ? known.groups : {} }
@@ -99,13 +99,16 @@ export class StyleRecord {
     this.#set(modelID, { ...newSetting(group), ...choiceOf(before), ...choice, updatedAt: this.#lastEdit })
   }
 
-  /** Whatever lay over another goes on doing so, and a group that gets no colour hides none. */
+  /**
+   * Changes several groups in the order of their last change, so that the same group stays on top of each art mesh.
+   * Groups without a colour come first and cover none.
+   */
   chooseAll(modelID: string, groups: readonly StyleCatalogGroup[], choice: StyleChoice): void {
-    const height = (group: StyleCatalogGroup) => {
+    const lastChangeOf = (group: StyleCatalogGroup) => {
       const { enabled, color, updatedAt } = this.settingOf(modelID, groupKeyOf(group)) ?? newSetting(group)
       return enabled || color !== unchanged.color ? updatedAt : 0
     }
-    for (const group of groups.toSorted((one, other) => height(one) - height(other))) {
+    for (const group of groups.toSorted((one, other) => lastChangeOf(one) - lastChangeOf(other))) {
       this.choose(modelID, group, choice)
     }
   }

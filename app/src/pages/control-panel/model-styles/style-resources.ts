@@ -12,12 +12,12 @@ export interface StyledModel {
 const groupPrefix = 'model-style-group:'
 const modelPrefix = 'model-style:'
 
-/** Both parts may have colons of their own. */
+/** Encodes both parts, because they may contain colons. */
 export function groupResourceID(modelID: string, groupKey: string): string {
   return `${groupPrefix}${encodeURIComponent(modelID)}:${encodeURIComponent(groupKey)}`
 }
 
-/** Null for the id of a whole model, as earlier workflows have it, and for a damaged one. */
+/** Null for a damaged id, and for the id of a whole model, which earlier workflows use. */
 export function partsOfGroupResource(id: string): { readonly modelID: string; readonly groupKey: string } | null {
   const [, modelID, groupKey] = /^model-style-group:([^:]*):(.*)$/s.exec(id) ?? []
   if (modelID === undefined || groupKey === undefined) return null
@@ -32,7 +32,7 @@ export function modelOfResource(id: string): string | null {
   return id.startsWith(modelPrefix) ? id.slice(modelPrefix.length) : null
 }
 
-/** The group's colour at this moment, for a workflow. Null unless the user has enabled it. */
+/** Returns the group's current colour as a resource for workflows. Null unless the user has enabled the group. */
 export function groupResource(
   record: StyleRecord,
   { id: modelID, name: modelName }: StyledModel,
@@ -53,7 +53,7 @@ export function groupResource(
   }
 }
 
-/** All colours of a model, which take the place of those that workflows have set before. */
+/** Returns all colours of a model as one resource. It replaces the colours that earlier steps have set. */
 export function modelResource(record: StyleRecord, modelID: string, modelName: string): TabResource {
   const groups = workflowEntries(record, modelID, modelName)
   const snapshot = snapshotOf(modelID, modelName, groups, 'replace_preset_layer')
@@ -99,7 +99,7 @@ function metaOf(modelID: string, modelName: string) {
   }
 }
 
-/** The colours that a step brings, whatever model the tab shows when it plays. */
+/** The colours of a workflow step. They apply to their own model, whichever is loaded when the step runs. */
 interface ModelStyleWorkflowSnapshot {
   readonly schema: 'cp_model_style_workflow_v1'
   readonly modelID: string
@@ -117,7 +117,7 @@ function snapshotOf(
   return { schema: 'cp_model_style_workflow_v1', modelID, modelName, groups, mode }
 }
 
-/** White leaves the colour to the user who plays the workflow. */
+/** Leaves out the colour of white groups, so that the user who plays the workflow keeps their own. */
 function workflowEntries(record: StyleRecord, modelID: string, modelName: string): ModelStyleGroupEntry[] {
   const own = record.snapshot().groups.filter(({ selector }) => selector.modelID === modelID)
   return own.map(entry => {

@@ -6,7 +6,7 @@ import { cpStateStore } from '../../../services/cp-state-store.ts'
 import { CP_MODEL_STYLE_STATE_KEY } from './style-record.ts'
 import { cpBuildModelStyleSnapshot, type PersonalStyleSnapshot } from './style-snapshot.ts'
 
-/** `skipped`, with its reason, where the live bridge has these colours already or there are none. */
+/** `skipped`: nothing was sent, because there are no colours or the live bridge already has them. */
 export type StyleAnswer =
   | Answer<SyncedStyles>
   | {
@@ -17,23 +17,20 @@ export type StyleAnswer =
     }
 
 interface StyleReplay {
-  /** Sends them also when nothing has changed, and makes VTube Studio take them again. */
+  /** Sends the colours even if nothing has changed, and makes VTube Studio apply them again. */
   readonly force?: boolean
-  /** Takes back the colours of workflows in the same moment. */
+  /** Also removes the colours of workflows. */
   readonly clearPresetLayer?: boolean
 }
 
-/**
- * Gives the live bridge the user's saved colours whenever it or VTube Studio may have lost them, also while the tab was
- * never opened.
- */
+/** Sends the user's saved colours again when the live bridge or VTube Studio may have lost them. */
 export class CPModelStyleRuntime {
-  /** What the live bridge has, as text. */
+  /** The colours that the live bridge has, as JSON text. */
   _lastFingerprint = ''
   _syncPromise: Promise<StyleAnswer> | null = null
   readonly #gate = new ExclusiveGate()
 
-  /** Who asks without force while one runs shares its outcome. */
+  /** Sends the saved colours. Without `force`, simultaneous calls share one request. */
   syncSaved({ force = false, clearPresetLayer = false }: StyleReplay = {}): Promise<StyleAnswer> {
     if (this._syncPromise && !force) return this._syncPromise
     const sync = this.#gate
@@ -46,18 +43,18 @@ export class CPModelStyleRuntime {
   }
 
   async #send(force: boolean, clearPresetLayer: boolean): Promise<StyleAnswer> {
-    // The user may have gone on while this one waited for its turn
+    // Read the colours only now, since the user may have changed them while this request was waiting
     const snapshot = this._readSnapshot()
     const fingerprint = JSON.stringify(snapshot)
     if (!force && snapshot.groups.length === 0) return { ...skipped, reason: 'no_saved_model_styles' }
     if (!force && fingerprint === this._lastFingerprint) return { ...skipped, reason: 'already_synced' }
-    const wishes = { ...(clearPresetLayer && { clearPresetLayer }), ...((force || clearPresetLayer) && forced) }
-    const answer = await apiService.cpModelStyleSync({ ...snapshot, ...wishes })
+    const options = { ...(clearPresetLayer && { clearPresetLayer }), ...((force || clearPresetLayer) && forced) }
+    const answer = await apiService.cpModelStyleSync({ ...snapshot, ...options })
     if (answer.success) this._lastFingerprint = fingerprint
     return answer
   }
 
-  /** For a model that was just loaded, which VTube Studio shows without any colour of ours. */
+  /** Colours a model that was just loaded, since VTube Studio removes all tints when it loads a model. */
   async reapply({
     reason = '',
     modelID = '',
@@ -70,7 +67,7 @@ export class CPModelStyleRuntime {
     return isKnown ? apiService.cpModelStyleReapply({ reason, modelID }) : this.syncSaved({ force: true })
   }
 
-  /** The live bridge has just taken these from somebody else. */
+  /** Call this when another module has sent these colours to the live bridge. */
   rememberSnapshot(snapshot: PersonalStyleSnapshot): void {
     this._lastFingerprint = JSON.stringify(snapshot)
   }
@@ -84,7 +81,7 @@ const skipped = { success: true, skipped: true } as const
 const forced = { forceApply: true } as const
 
 export const modelStyleRuntime = new CPModelStyleRuntime()
-// Not in the way of what the page does first
+// Wait until the page has started
 setTimeout(() => {
   modelStyleRuntime
     .syncSaved()

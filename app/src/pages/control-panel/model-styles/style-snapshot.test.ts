@@ -27,7 +27,7 @@ test.each([
 const on = { enabled: true, color: '#102030', groupName: 'Own name' }
 const custom = (groupID: string, updatedAt: number) => ({ ...on, groupID, updatedAt })
 
-/** What the live bridge gets for these groups of the model `ink`: key and priority, in its order. */
+/** Returns the key and priority of these groups of the model `ink`, in the order in which the live bridge gets them. */
 function sent(groups: object, others: object = {}) {
   const snapshot = cpBuildModelStyleSnapshot({ revision: 1, models: { ink: { groups }, ...others } })
   return snapshot.groups.map(({ stateKey, priority }) => `${stateKey} ${priority}`)

@@ -2,12 +2,12 @@ import { isRecord, textOf, type UnknownRecord } from '../../../../../shared/reco
 import type { ModelStyleGroupEntry, StyleColor } from '../../../../bridge/control-panel.ts'
 import { standardGroupOf } from './style-tables.ts'
 
-/** The user's own colours, as the control panel's record keeps them. */
+/** The user's own colours, as stored in the control panel's record. */
 export interface ModelStyleState {
   readonly schema: 'cp_model_styles_v1'
-  /** Grows with every change that is sent, so that the live bridge can tell old from new. */
+  /** Increases with each change that is sent, so that the live bridge can ignore older ones. */
   revision: number
-  /** By the id of the model. What stands inside comes from a file, so whoever reads it checks it. */
+  /** The keys are model ids. The values come from a file and have to be checked. */
   readonly models: UnknownRecord
 }
 
@@ -26,8 +26,8 @@ export function cpNormalizeModelStyleState(raw: unknown): ModelStyleState {
 }
 
 /**
- * The colours of all models at once, so that the live bridge can dress whichever comes on stage. Equal colours give
- * equal text: the order of all members counts.
+ * Returns the colours of all models, so that the live bridge can colour any model that is loaded. Keep the order of the
+ * members: equal colours must give equal JSON text.
  */
 export function cpBuildModelStyleSnapshot(rawState: unknown): PersonalStyleSnapshot {
   const { revision, models } = cpNormalizeModelStyleState(rawState)
@@ -74,7 +74,7 @@ function byKey(one: ModelStyleGroupEntry, other: ModelStyleGroupEntry): number {
   return one.stateKey.localeCompare(other.stateKey)
 }
 
-/** White, which changes nothing, for what is no colour. */
+/** Returns white, which changes nothing, if the value is no colour. */
 export function hexColorOf(value: unknown): string {
   const color = String(value ?? '')
     .trim()

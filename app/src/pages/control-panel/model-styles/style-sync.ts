@@ -16,22 +16,22 @@ import type { PersonalStyleSnapshot } from './style-snapshot.ts'
 
 interface StyleEdits {
   readonly modelID: string
-  /** The user's word on them counts more than that of a workflow. */
+  /** Groups whose colour covers that of a workflow, because the user has just changed them. */
   readonly stateKeys: Set<string>
 }
 
-/** Brings the user's edits and the steps of workflows to the live bridge, one at a time and in their order. */
+/** Sends the user's changes and the steps of workflows to the live bridge, one at a time and in their order. */
 export class StyleSync {
   readonly #record: StyleRecord
   readonly #draw: () => void
   readonly #gate = new ExclusiveGate()
-  /** The groups that the live bridge has taken from here, as text; empty makes the next ones count as changed. */
+  /** The groups that the live bridge has accepted, as JSON text. Empty if they have to be sent again. */
   #sent = ''
   #flush: ReturnType<typeof setTimeout> | undefined
-  /** Edits that wait for their turn take the next ones along, so that a slow VTube Studio leaves no backlog. */
-  #waiting: StyleEdits | null = null
-  /** What workflows have coloured since the last clearing, by the keys of the groups. */
-  readonly #ofWorkflows = new Map<string, ModelStyleGroupEntry>()
+  /** Changes that wait to be sent. Later changes are added to them, so that a slow VTube Studio causes no backlog. */
+  #pendingEdits: StyleEdits | null = null
+  /** Groups that workflows have coloured since these colours were last removed, by `stateKey`. */
+  readonly #workflowColors = new Map<string, ModelStyleGroupEntry>()
   status: StyleStatus | null = null
   error = ''
 
@@ -40,7 +40,7 @@ export class StyleSync {
     this.#draw = draw
   }
 
-  /** A newer edit takes the place of one that has not been sent yet; what that one changed travels along. */
+  /** Sends a change after a delay. Another change within this time restarts the delay, and both are sent together. */
   sendSoon(milliseconds: number, modelID: string, stateKey: string): void {
     this.stop()
     this.#flush = setTimeout(() => {
@@ -49,7 +49,7 @@ export class StyleSync {
     }, milliseconds)
   }
 
-  /** After a change of several groups, or to have viewers see what the cards say. */
+  /** Sends several groups at once, even if their colours have not changed. */
   sendAll(modelID: string, stateKeys: readonly string[]): void {
     this.#record.save()
     this.#sent = ''
@@ -58,13 +58,13 @@ export class StyleSync {
 
   showStatus({ state, lastError }: StyleStatus): void {
     this.status = { state, lastError }
-    // The live bridge goes on trying by itself: what had failed has arrived since
+    // The live bridge repeats failed requests itself, so the colours have arrived since
     if (state === 'active' || state === 'idle') this.error = ''
     this.#draw()
   }
 
   get hasColorsOfWorkflows(): boolean {
-    return this.#ofWorkflows.size > 0
+    return this.#workflowColors.size > 0
   }
 
   forget(): void {
@@ -76,64 +76,67 @@ export class StyleSync {
     clearTimeout(this.#flush)
   }
 
-  /** Gives the model on stage its colours, and the live bridge those that it lacks. */
-  async bringBack(modelID: string, reason: string, isForced: boolean): Promise<void> {
+  /**
+   * Sends the user's colours for the loaded model, unless the live bridge already has them. With `isForced`, VTube
+   * Studio applies them again in any case.
+   */
+  async restore(modelID: string, reason: string, isForced: boolean): Promise<void> {
     if (this.#isChanged) await this.#send(new Set(), isForced)
-    else if (isForced) this.#take(await modelStyleRuntime.reapply({ reason, modelID }))
+    else if (isForced) this.#applyAnswer(await modelStyleRuntime.reapply({ reason, modelID }))
   }
 
-  /** A workflow begins with the user's own colours, and without those of the one before. */
+  /** Restores the user's own colours before a workflow begins, and removes those of the last workflow. */
   prepareRun(): Promise<StyleAnswer> {
     this.stop()
     this.#record.save()
-    return this.#inTurn(async () => {
+    return this.#runInOrder(async () => {
       const sent = this.#nextRevision()
       const answer = await modelStyleRuntime.syncSaved({ force: true, clearPresetLayer: true })
       if (answer.success) {
         this.#remember(sent)
-        this.#ofWorkflows.clear()
+        this.#workflowColors.clear()
       }
-      this.#take(answer)
+      this.#applyAnswer(answer)
       return answer
     })
   }
 
-  /** Groups of a workflow's step, which may come from anywhere. */
+  /** Applies the colours of a workflow step. `given` may come from a package, so invalid groups are dropped. */
   runStep(given: readonly unknown[], isMerged: boolean): Promise<Answer<SyncedStyles>> {
     const groups = given.filter(isStyleEntry)
-    return this.#inTurn(async () => {
-      if (!isMerged) this.#ofWorkflows.clear()
-      for (const group of groups) this.#ofWorkflows.set(group.stateKey, group)
-      return layOver(groups, isMerged ? 'merge_preset_layer' : 'replace_preset_layer')
+    return this.#runInOrder(async () => {
+      if (!isMerged) this.#workflowColors.clear()
+      for (const group of groups) this.#workflowColors.set(group.stateKey, group)
+      return sendPresetLayer(groups, isMerged ? 'merge_preset_layer' : 'replace_preset_layer')
     })
   }
 
   #sendEdits(modelID: string, stateKeys: readonly string[]): void {
-    if (this.#waiting?.modelID === modelID) {
-      for (const key of stateKeys) this.#waiting.stateKeys.add(key)
+    if (this.#pendingEdits?.modelID === modelID) {
+      for (const key of stateKeys) this.#pendingEdits.stateKeys.add(key)
       return
     }
     const edits = { modelID, stateKeys: new Set(stateKeys) }
-    void this.#inTurn(() => {
-      if (this.#waiting === edits) this.#waiting = null
+    void this.#runInOrder(() => {
+      if (this.#pendingEdits === edits) this.#pendingEdits = null
       return this.#send(edits.stateKeys, true)
     })
-    this.#waiting = edits
+    this.#pendingEdits = edits
   }
 
-  /** Whoever comes next does not overtake. */
-  #inTurn<Answer>(operation: () => Promise<Answer>): Promise<Answer> {
-    this.#waiting = null
+  /** Runs an operation after all earlier ones. Later changes wait behind it. */
+  #runInOrder<Answer>(operation: () => Promise<Answer>): Promise<Answer> {
+    this.#pendingEdits = null
     return this.#gate.run(operation)
   }
 
-  /** What the user has switched off goes from the picture also where a workflow has coloured it. */
+  /** Sends the user's colours. Also removes a workflow's colour from the groups that the user has turned off. */
   async #send(stateKeys: ReadonlySet<string>, isForced: boolean): Promise<void> {
     const snapshot = this.#nextRevision()
     const shown = new Set(snapshot.groups.map(({ stateKey }) => stateKey))
     const personalOverrideStateKeys = [...stateKeys.intersection(shown)]
     const off = [...stateKeys.difference(shown)]
-    const clearPresetLayer = off.length > 0 && [...this.#ofWorkflows.keys()].every(key => off.includes(key))
+    const clearPresetLayer = off.length > 0 && [...this.#workflowColors.keys()].every(key => off.includes(key))
     const answer = await apiService.cpModelStyleSync({
       ...snapshot,
       ...(personalOverrideStateKeys.length > 0 && { personalOverrideStateKeys }),
@@ -143,45 +146,46 @@ export class StyleSync {
     if (answer.success) {
       this.#remember(snapshot)
       modelStyleRuntime.rememberSnapshot(snapshot)
-      const colored = off.flatMap(key => this.#ofWorkflows.get(key) ?? [])
-      for (const key of off) this.#ofWorkflows.delete(key)
-      if (!clearPresetLayer && colored.length > 0) await layOver(colored.map(colorless), 'merge_preset_layer')
+      const colored = off.flatMap(key => this.#workflowColors.get(key) ?? [])
+      for (const key of off) this.#workflowColors.delete(key)
+      if (!clearPresetLayer && colored.length > 0) await sendPresetLayer(colored.map(colorless), 'merge_preset_layer')
     }
-    this.#take(answer)
+    this.#applyAnswer(answer)
   }
 
   get #isChanged(): boolean {
     return JSON.stringify(this.#record.snapshot().groups) !== this.#sent
   }
 
-  /** The live bridge takes other colours only under a new number. */
+  /** Returns the colours to send. Changed colours get a new revision, or the live bridge would ignore them. */
   #nextRevision(): PersonalStyleSnapshot {
     if (this.#isChanged) this.#record.raiseRevision()
-    // It may keep them even if it answers with a failure, so until a success everything counts as changed
+    // Count everything as changed until a request succeeds: even after a failure the live bridge may have kept these
+    // colours
     this.#sent = ''
     this.#record.save()
     return this.#record.snapshot()
   }
 
-  /** An answer that comes late says nothing about what was sent after it. */
+  /** Stores what the live bridge has accepted. Ignores a late answer if newer colours have been sent since. */
   #remember({ revision, groups }: PersonalStyleSnapshot): void {
     if (revision === this.#record.state.revision) this.#sent = JSON.stringify(groups)
   }
 
-  #take(answer: StyleAnswer): void {
-    // An answer without a status tells no more than that something was sent, or was not
+  #applyAnswer(answer: StyleAnswer): void {
+    // An answer without a status only says whether the colours were sent
     this.status = answer.status ?? (answer.success ? this.status : { state: 'degraded', lastError: '' })
     this.error = answer.success ? '' : reasonOf(answer) || i18n.t('cp.modelStyles.syncFailed')
     this.#draw()
   }
 }
 
-/** Over the user's own colours. */
-function layOver(groups: readonly ModelStyleGroupEntry[], mode: StyleLayerMode): Promise<Answer<SyncedStyles>> {
+/** Sends colours that cover the user's own. */
+function sendPresetLayer(groups: readonly ModelStyleGroupEntry[], mode: StyleLayerMode): Promise<Answer<SyncedStyles>> {
   return apiService.cpModelStyleLayerSync('preset', { groups, mode, forceApply: true })
 }
 
-/** Leaves the group to the layer below. */
+/** Removes the colour of a group, so that the colour of the layer below is visible. */
 function colorless({ color: _, ...group }: ModelStyleGroupEntry): ModelStyleGroupEntry {
   return { ...group, colorPolicy: 'inherit', sceneLightingMix: 0 }
 }

@@ -1,12 +1,12 @@
 interface StandardGroup {
-  /** The name that model authors give to the group of art meshes. */
+  /** The name that model authors give to this group of art meshes. */
   readonly name: string
-  /** Decides between groups of the same age that share art meshes: the part lies over the whole. */
+  /** If groups share art meshes and were changed at the same time, the higher number wins. */
   readonly priority: number
   readonly label: string
 }
 
-/** Groups that one setting finds in every model, by their keys. */
+/** Groups that exist in many models under the same name, so that one setting works for all of them. */
 export const CP_MODEL_STYLE_STANDARDS: Readonly<Record<string, StandardGroup>> = Object.freeze({
   'hair.all': { name: 'TVR_HAIR', priority: 100, label: 'cp.modelStyles.standard.hairAll' },
   'hair.bangs': { name: 'TVR_HAIR_BANGS', priority: 200, label: 'cp.modelStyles.standard.hairBangs' },
@@ -40,7 +40,7 @@ interface PaletteColor {
   readonly id: string
   readonly color: string
   readonly label: string
-  /** Leaves the colour to whoever plays the workflow. */
+  /** Workflows that are made from this colour contain no colour. */
   readonly workflowInherit?: true
 }
 

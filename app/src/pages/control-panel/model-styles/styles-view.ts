@@ -9,19 +9,19 @@ import { type StyleCard, styleCard } from './style-cards.ts'
 import { groupKeyOf } from './style-record.ts'
 import { standardGroupOf } from './style-tables.ts'
 
-export interface StylesPicture {
+export interface StylesProps {
   readonly catalog: ArtMeshGroupCatalog
   readonly cards: readonly StyleCard[]
-  readonly status: StatusPicture
+  readonly status: StatusProps
 }
 
-export interface StatusPicture {
-  /** As the live bridge calls it, or `loading`. */
+export interface StatusProps {
+  /** The state that the live bridge reports, or `loading`. */
   readonly state: string
   readonly error: string
 }
 
-export function stylesView({ catalog, cards, status }: StylesPicture): TemplateResult {
+export function stylesView({ catalog, cards, status }: StylesProps): TemplateResult {
   const { model, groups, standardGroups } = catalog
   return html`
     <header class="cp-style-header">
@@ -65,7 +65,7 @@ function actions({ canEnable, canDisable }: { readonly canEnable: boolean; reado
   `
 }
 
-function statusLine({ state, error }: StatusPicture): TemplateResult {
+function statusLine({ state, error }: StatusProps): TemplateResult {
   const text = Object.hasOwn(statusTexts, state) ? statusTexts[state] : statusTexts.idle
   return html`
     <div class="cp-style-status" id="cp-model-style-status" data-state=${state} role="status">
@@ -86,7 +86,7 @@ const statusTexts: Readonly<Record<string, string>> = {
   loading: 'cp.modelStyles.status.loading',
 }
 
-/** For those who prepare a model. */
+/** Names of the standard groups, for authors of models. */
 function guide(names: ArtMeshGroupCatalog['standardGroups']): TemplateResult {
   const labelOf = (key: string, name: string) => {
     const standard = standardGroupOf(key)

@@ -3,16 +3,16 @@ import type { VtsModelEntry } from '../../../../bridge/control-panel.ts'
 import { icon } from '../../../components/icon.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { cardButton, favoriteButton } from '../cards/buttons.ts'
-import { type CardPlace, cornerButton, folderBadge, itemCard } from '../cards/card.ts'
+import { type CardSection, cornerButton, folderBadge, itemCard } from '../cards/card.ts'
 import type { CardView } from '../cards/card-rows.ts'
 import { shortcutButton } from '../shortcuts/shortcut-button.ts'
 import { cardKinds } from '../tab-definitions.ts'
 import { cpUserData } from '../user-data.ts'
 
-/** Viewers see it now, or VTube Studio is loading it. */
+/** `current`: viewers see this model. `loading`: VTube Studio is loading it. */
 export type ModelState = 'current' | 'loading' | null
 
-export function modelCard(model: VtsModelEntry, place: CardPlace, state: ModelState): CardView {
+export function modelCard(model: VtsModelEntry, place: CardSection, state: ModelState): CardView {
   const { modelID: id, modelName } = model
   const card = { ...cardKinds.models, id }
   const name = cpUserData.getAlias('models', id) || modelName
@@ -20,8 +20,8 @@ export function modelCard(model: VtsModelEntry, place: CardPlace, state: ModelSt
     classes: { 'cp-model-card': true, active: state === 'current', 'is-loading': state === 'loading' },
     title: name,
     name,
-    face: () => ({
-      picture: html`
+    details: () => ({
+      image: html`
         <div class="cp-card-thumb">
           ${model.iconBase64 ? html`<img src=${model.iconBase64} alt="" loading="lazy" />` : icon('drama', '🎭')}
           ${state === 'current' ? html`<span class="badge badge-live">${i18n.t('cp.currentModel')}</span>` : nothing}
@@ -39,7 +39,11 @@ export function modelCard(model: VtsModelEntry, place: CardPlace, state: ModelSt
         })}
         ${shortcutButton({ tabId: 'models', type: 'model', id, name })}
       `,
-      corner: cornerButton(card, place, { action: 'hide-model', title: i18n.t('cp.models.hideFromLauncher') }),
+      corner: cornerButton(card, place, {
+        action: 'hide-model',
+        title: i18n.t('cp.models.hideFromLauncher'),
+        deletes: false,
+      }),
     }),
   })
 }

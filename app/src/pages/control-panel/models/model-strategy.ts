@@ -1,6 +1,6 @@
 import type { TabResource, WorkflowExecutionStrategy } from '../resource.ts'
 
-/** A model that is on stage already takes no time. Folders of models only sort: their step has nothing to run. */
+/** A model that is already loaded needs no delay. Folders only group models, so their step does nothing. */
 export function modelStrategy({ id, type }: TabResource, currentModelId: string): WorkflowExecutionStrategy | null {
   const common = { targetId: id, requiresReload: false, preflightDelay: 0 }
   if (type === 'modelFolder') {

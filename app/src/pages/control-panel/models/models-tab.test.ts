@@ -22,7 +22,6 @@ let panel: { -readonly [Member in 'modelInfo' | '_currentModelId' | 'currentTab'
 let tab: CPModelsTab
 
 beforeEach(async () => {
-  for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockImplementation(() => {})
   vi.stubGlobal('document', { getElementById: () => null })
   Object.assign(cpStateStore.state, blankState())
   panel = { modelInfo: null, _currentModelId: 'ink', currentTab: 'models' }

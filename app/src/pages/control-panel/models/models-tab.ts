@@ -11,7 +11,7 @@ import { pageObjects } from '../../../js/page-objects.ts'
 import { apiService } from '../../../services/api-service.ts'
 import { reasonOf } from '../../../services/user-language.ts'
 import { showSuccess, showToast, showWarning } from '../../../utils/toast.ts'
-import { addCard, type CardPlace } from '../cards/card.ts'
+import { addCard, type CardSection } from '../cards/card.ts'
 import { cardResource } from '../cards/card-resources.ts'
 import type { CardView } from '../cards/card-rows.ts'
 import { type CardActions, CPCardTab } from '../cards/card-tab.ts'
@@ -41,14 +41,14 @@ declare module '../panel.ts' {
 
 const texts = { ...folderTexts, deleteMessage: 'cp.models.deleteFolderConfirm' }
 
-/** `skipped`: nothing had to be done, or nothing could be. */
+/** `skipped`: no model was loaded, because it is loaded already or because another one is loading. */
 export type SwitchResult =
   | Answer<LoadedModel>
   | { readonly success: true; readonly skipped: true; readonly modelID: string }
   | { readonly success: false; readonly skipped: true; readonly reason: 'switching' }
   | { readonly success: false; readonly error: string }
 
-/** The models that VTube Studio offers. Hiding, naming and sorting them changes nothing there. */
+/** The models that VTube Studio offers. Hiding, renaming and sorting them changes nothing in VTube Studio. */
 export class CPModelsTab extends CPCardTab<VtsModelEntry> {
   _models: readonly VtsModelEntry[] = []
   _currentModelID = ''
@@ -58,8 +58,8 @@ export class CPModelsTab extends CPCardTab<VtsModelEntry> {
   #loadingModelId = ''
   readonly #newModels = new NewModels(() => this.redraw())
   readonly #reader = new ListReader<ModelList>({
-    ask: () => this.#askForList(),
-    take: list => this.#takeList(list),
+    request: () => this.#askForList(),
+    onAnswer: list => this.#applyList(list),
     redraw: () => this.redraw(),
   })
 
@@ -81,7 +81,7 @@ export class CPModelsTab extends CPCardTab<VtsModelEntry> {
   }
 
   override onDeactivate(): void {
-    this.#reader.rest()
+    this.#reader.unwatch()
   }
 
   override onModelChanged(): void {
@@ -95,19 +95,17 @@ export class CPModelsTab extends CPCardTab<VtsModelEntry> {
     if (this._needsRefresh && this.isShown()) void this._fetchModels({ force: true, silent: true })
   }
 
-  /** It looks for models when it starts, so the next list may be another one. */
+  /** VTube Studio looks for models when it starts, so the next list may be different. */
   override onVtsLost(): void {
     this._needsRefresh = true
     this.showOnStage('')
   }
 
-  /** An empty stage is no change of the model, yet the card of the last one must be ready for a click again. */
+  /** Marks the card of the loaded model; empty for none. A click on the marked card does nothing. */
   showOnStage(modelID: string): void {
     this._currentModelID = modelID
     this.redraw()
   }
-
-  // The list
 
   /** Never rejects. */
   _fetchModels(options?: ReadingOptions): Promise<void> {
@@ -118,7 +116,7 @@ export class CPModelsTab extends CPCardTab<VtsModelEntry> {
     return this.#reader.current
   }
 
-  /** The model that comes on stage while the question is on its way is newer than its answer. */
+  /** Keeps the current model if it has changed while VTube Studio was answering. */
   async #askForList(): Promise<Answer<ModelList>> {
     const before = this._currentModelID
     const answer = await apiService.cpGetAvailableModels()
@@ -126,7 +124,7 @@ export class CPModelsTab extends CPCardTab<VtsModelEntry> {
     return answer.success && isNewer ? { ...answer, currentModelID: this._currentModelID } : answer
   }
 
-  #takeList({ models, currentModelID }: ModelList): void {
+  #applyList({ models, currentModelID }: ModelList): void {
     this._models = models
     this.#newModels.follow(models)
     this._currentModelID = currentModelID
@@ -134,22 +132,21 @@ export class CPModelsTab extends CPCardTab<VtsModelEntry> {
     this._needsRefresh = false
   }
 
-  // Switching
-
-  /** VTube Studio loads one model at a time, with a pause between two. */
+  /** Loads a model. VTube Studio loads one model at a time and needs a pause between two. */
   async switchModel(modelId: string, { silent = false }: { readonly silent?: boolean } = {}): Promise<SwitchResult> {
     if (this._switching) return { success: false, skipped: true, reason: 'switching' }
     if (modelId === this._currentModelID) return { success: true, skipped: true, modelID: modelId }
     this._switching = true
     this.#loadingModelId = modelId
     try {
-      // On its way before anything is drawn
+      // Send the request before drawing, so that VTube Studio gets it sooner
       const asked = apiService.cpLoadModel(modelId)
       this.#drawSwitch()
       if (!silent) showSuccess(this.t('cp.loadingModel'), 'stage')
       const answer = await asked
       if (answer.success) await this.#followSwitch(modelId, answer, silent)
-      else showWarning(`${this.t('cp.modelSwitchFailed')}: ${reasonOf(answer) || 'Unknown error'}`, 'stage')
+      else
+        showWarning(`${this.t('cp.modelSwitchFailed')}: ${reasonOf(answer) || this.t('models.unknownError')}`, 'stage')
       return answer
     } catch (error) {
       showWarning(`${this.t('cp.modelSwitchFailed')}: ${errorText(error)}`, 'stage')
@@ -161,7 +158,7 @@ export class CPModelsTab extends CPCardTab<VtsModelEntry> {
     }
   }
 
-  /** The top bar tells whom viewers see. */
+  /** Redraws the tab and the top bar, which shows the current model. */
   #drawSwitch(): void {
     this.redraw()
     this.cp._renderTabs()
@@ -177,15 +174,13 @@ export class CPModelsTab extends CPCardTab<VtsModelEntry> {
     showSuccess([this.t('cp.modelSwitched'), model?.modelName].filter(Boolean).join(': '), 'stage')
   }
 
-  /** One model comes at a time, and whoever clicks on another one learns which. */
+  /** Loads the clicked model. If another one is still loading, shows a message with its name instead. */
   protected clickCard(id: string): unknown {
-    const comingId = this._switching ? this.#loadingModelId || this._currentModelID : id
-    if (comingId === id) return this.switchModel(id)
-    const model = this._models.find(({ modelID }) => modelID === comingId)?.modelName ?? comingId
+    const loadingId = this._switching ? this.#loadingModelId || this._currentModelID : id
+    if (loadingId === id) return this.switchModel(id)
+    const model = this._models.find(({ modelID }) => modelID === loadingId)?.modelName ?? loadingId
     return showToast(this.t('launch.stillRunning', '', { model }))
   }
-
-  // What the buttons do
 
   protected readonly actions: CardActions = {
     tab: {
@@ -246,8 +241,6 @@ export class CPModelsTab extends CPCardTab<VtsModelEntry> {
     showSuccess(this.t('cp.models.unhiddenCount', '', { count }))
   }
 
-  // What workflows know of the models
-
   protected allCards(): readonly VtsModelEntry[] {
     return this._models
   }
@@ -260,15 +253,13 @@ export class CPModelsTab extends CPCardTab<VtsModelEntry> {
     return modelStrategy(resource, this._currentModelID)
   }
 
-  // Drawing
-
   protected view(): TemplateResult {
     return html`
       <div class="cp-models">
         <div class="cp-toolbar">${modelsToolbar(this, this._models.filter(isHidden).length)}</div>
         ${this.#newModels.bar()}
-        <div class="cp-models-grid" aria-busy=${this.#reader.isAwaited}>
-          ${this.#reader.isAwaited ? loadingList(this.t('cp.loadingModels')) : nothing}
+        <div class="cp-models-grid" aria-busy=${this.#reader.isLoading}>
+          ${this.#reader.isLoading ? loadingList(this.t('cp.loadingModels')) : nothing}
           ${this.#list()}
         </div>
       </div>
@@ -289,7 +280,7 @@ export class CPModelsTab extends CPCardTab<VtsModelEntry> {
     return model.modelID
   }
 
-  protected cardAt(model: VtsModelEntry, place: CardPlace): CardView {
+  protected cardAt(model: VtsModelEntry, place: CardSection): CardView {
     const isLoading = model.modelID === this.#loadingModelId
     const isCurrent = model.modelID === this._currentModelID
     return modelCard(model, place, isLoading ? 'loading' : isCurrent ? 'current' : null)

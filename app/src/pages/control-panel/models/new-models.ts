@@ -7,7 +7,7 @@ import { restartForModels } from '../live/restart-for-models.ts'
 
 type Models = readonly VtsModelEntry[]
 
-/** Models that came in while VTube Studio was running. It looks for them only when it starts. */
+/** Shows that VTube Studio must restart to find the models that were just imported. */
 export class NewModels {
   readonly #redraw: () => void
   #before: ReadonlySet<string> = new Set()
@@ -18,7 +18,7 @@ export class NewModels {
     this.#redraw = redraw
   }
 
-  /** `before`: what VTube Studio listed when they had not come yet. */
+  /** Call this after an import. `before` and `now` are VTube Studio's lists before and after it. */
   expect(count: number, before: Models, now: Models): void {
     if (count === 0) return
     this.#before = new Set(before.map(({ modelID }) => modelID))
@@ -39,7 +39,7 @@ export class NewModels {
     if (this.#isRestarting) return
     this.#show(true)
     try {
-      // A model that VTube Studio does not find now will not be found by another restart
+      // Another restart would not find the missing models either
       if ((await askBeforeRestart('newModels')) && (await restartForModels())) this.#count = 0
     } finally {
       this.#show(false)

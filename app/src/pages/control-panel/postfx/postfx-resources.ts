@@ -6,7 +6,9 @@ export function presetResource(preset: string): TabResource {
   return { ...cardResource(cardKinds.postfx, preset, preset, { name: preset }), requiresReload: false }
 }
 
-/** Folders of presets only sort: their step has nothing to run. */
+/**
+ * Returns how a workflow runs a preset. A folder's step runs nothing, since VTube Studio shows one preset at a time.
+ */
 export function presetStrategy({ id, type }: TabResource): WorkflowExecutionStrategy | null {
   const common = { targetId: id, requiresReload: false, preflightDelay: 0, postExecuteDelay: 0 }
   if (type === 'postfx') {

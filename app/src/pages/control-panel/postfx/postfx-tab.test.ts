@@ -4,7 +4,7 @@ import { cpStateStore } from '../../../services/cp-state-store.ts'
 import { cleanStatus } from '../live/reload-status-rules.ts'
 import type { Panel } from '../panel.ts'
 import { cpUserData } from '../user-data.ts'
-import { EffectStage } from './effect-stage.ts'
+import { EffectController } from './effect-controller.ts'
 import { CPPostFXTab } from './postfx-tab.ts'
 
 const { bridge } = await vi.hoisted(() => import('../../../services/fake-bridge.ts'))
@@ -20,10 +20,13 @@ let tab: CPPostFXTab
 
 beforeEach(async () => {
   vi.useFakeTimers()
-  for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockImplementation(() => {})
   vi.stubGlobal('document', { getElementById: () => null })
   Object.assign(cpStateStore.state, blankState())
-  const panel: Partial<Panel> = { currentTab: 'postfx', refreshModelConfigReloadState: async () => cleanStatus }
+  const panel: Partial<Panel> = {
+    currentTab: 'postfx',
+    getTab: () => undefined,
+    refreshModelConfigReloadState: async () => cleanStatus,
+  }
   tab = new CPPostFXTab(panel as Panel)
   await read()
 })
@@ -31,7 +34,6 @@ beforeEach(async () => {
 afterEach(() => {
   vi.useRealTimers()
   vi.unstubAllGlobals()
-  vi.restoreAllMocks()
 })
 
 async function read(): Promise<void> {
@@ -49,7 +51,7 @@ test('a click on what shows ends all effects, one on another preset brings it', 
   expect(bridge.calls).toEqual([
     ['cpDeactivateAllPP', 0.5],
     ['cpActivatePPPreset', 'Glow', 0.5],
-    // VTube Studio has said that it shows another one
+    // VTube Studio's last answer named another preset
     ['cpDeactivateAllPP', 0.5],
     ['cpActivatePPPreset', 'Rain', 0.5],
   ])
@@ -96,10 +98,10 @@ test('a new effect begins beside what viewers see, which still shows as on and g
 
 test('a clicked preset shows that it is on its way before VTube Studio answers', async () => {
   const drawn: string[] = []
-  const stage = new EffectStage(() => drawn.push(stage.awaitedPreset))
+  const stage = new EffectController(() => drawn.push(stage.awaitedPreset))
   const answer = Promise.withResolvers()
   bridge.answers.cpActivatePPPreset = answer.promise
-  const coming = stage.bring('Rain', 0.5)
+  const coming = stage.activate('Rain', 0.5)
   await vi.advanceTimersByTimeAsync(0)
   expect(drawn.at(-1)).toBe('Rain')
   answer.resolve(rain)

@@ -3,8 +3,8 @@ import { Poll } from '../../../../../shared/async/poll.ts'
 import type { Answer } from '../../../../../shared/results.ts'
 import type { ActiveEffects } from '../../../../bridge/control-panel.ts'
 import { emptyState } from '../../../components/empty-state.ts'
-import { addCard, type CardPlace } from '../cards/card.ts'
-import { attempt, INTERACTIVE_SELECTOR } from '../cards/card-clicks.ts'
+import { addCard, type CardSection } from '../cards/card.ts'
+import { INTERACTIVE_SELECTOR, runHandler } from '../cards/card-clicks.ts'
 import type { CardView } from '../cards/card-rows.ts'
 import { type CardActions, CPCardTab } from '../cards/card-tab.ts'
 import { folderCard } from '../cards/folder-card.ts'
@@ -22,14 +22,14 @@ import { cpUserData } from '../user-data.ts'
 import { askForPresetName } from './editor/ask-for-preset-name.ts'
 import { editorView } from './editor/editor-view.ts'
 import { EffectEditor } from './editor/effect-editor.ts'
-import { workOfFileClick } from './editor/file-clicks.ts'
-import { EffectStage, warnOf } from './effect-stage.ts'
-import type { OverlayOptions } from './overlay/bring-overlay.ts'
+import { fileClickHandler } from './editor/file-clicks.ts'
+import { EffectController, warnOf } from './effect-controller.ts'
+import { EffectPresetList, type PresetActivation } from './effect-preset-list.ts'
+import type { OverlayOptions } from './overlay/activate-overlay.ts'
 import { type ColorOverlayTriggerResult, CPColorOverlayPanel } from './overlay/color-overlay-panel.ts'
 import { presetResource, presetStrategy } from './postfx-resources.ts'
 import { postfxToolbar } from './postfx-toolbar.ts'
 import { presetCard, presetName } from './preset-cards.ts'
-import { type PresetActivation, PresetShelf } from './preset-shelf.ts'
 import './postfx.css'
 
 declare module '../panel.ts' {
@@ -40,13 +40,16 @@ declare module '../panel.ts' {
 
 const texts = { ...folderTexts, deleteMessage: 'cp.postfx.deleteFolderConfirm' }
 
-/** The effects over the whole picture: their presets, an editor for them, and the light of the screen on the model. */
+/** The tab with VTube Studio's visual effects: presets, an editor for them, and the colour overlay on the model. */
 export class CPPostFXTab extends CPCardTab<string> {
   readonly _coPanel: CPColorOverlayPanel
-  readonly #stage = new EffectStage(() => this.redraw())
-  readonly #editor = new EffectEditor(this.#stage, () => this.redraw())
-  readonly #shelf = new PresetShelf(this.#stage, this.#editor, () => this.redraw())
-  readonly #poll = new Poll(10_000, () => Promise.all([this._coPanel.follow(), this.#shelf.follow()]))
+  readonly #effects = new EffectController(() => {
+    this.redraw()
+    this.cp.getTab('workflow')?.onStageChanged()
+  })
+  readonly #editor = new EffectEditor(this.#effects, () => this.redraw())
+  readonly #presets = new EffectPresetList(this.#effects, this.#editor, () => this.redraw())
+  readonly #poll = new Poll(10_000, () => Promise.all([this._coPanel.follow(), this.#presets.follow()]))
 
   constructor(cp: Panel) {
     super(cp, {
@@ -64,34 +67,34 @@ export class CPPostFXTab extends CPCardTab<string> {
 
   override onActivate(): void {
     this.#poll.start()
-    this.#shelf.reader.watch()
+    this.#presets.reader.watch()
     void this._coPanel.refresh()
-    if (this.#shelf.reader.isReading) return
-    if (!this.#shelf.hasRead) void this._fetchState({ force: true })
+    if (this.#presets.reader.isReading) return
+    if (!this.#presets.hasRead) void this._fetchState({ force: true })
   }
 
   override onDeactivate(): void {
     this.#poll.stop()
-    this.#shelf.reader.rest()
+    this.#presets.reader.unwatch()
   }
 
   override destroy(): void {
     this.onDeactivate()
   }
 
-  /** The presets stay, so that a workflow that changes the model can go on with them. */
+  /** Keeps the known presets, since a workflow that changes the model may still need them. */
   override onModelChanged(): void {
-    this.#shelf.hasRead = false
+    this.#presets.hasRead = false
   }
 
   override onModelConfigReloadStatusChanged(status: ModelConfigReloadStatus | null): void {
     this._coPanel.onModelConfigReloadStatusChanged(status)
   }
 
-  /** VTube Studio may have started anew. */
+  /** Reads the state again, since VTube Studio may have been restarted. */
   override onDataRefreshed(): void {
     this._coPanel.onModelConfigReloadStatusChanged(this.cp.getModelConfigReloadState())
-    this.#shelf.hasRead = false
+    this.#presets.hasRead = false
     if (!this.isShown()) return
     void this._fetchState({ force: true, silent: true })
     void this._coPanel.follow()
@@ -99,41 +102,44 @@ export class CPPostFXTab extends CPCardTab<string> {
 
   override onVtsLost(): void {
     this._coPanel.onVtsLost()
-    this.#stage.show({ activePreset: '', activeEffectCount: 0 })
+    this.#effects.disconnect()
   }
 
-  // Presets
+  /** The active effects as of VTube Studio's last answer. */
+  get _shownEffects(): ActiveEffects {
+    return this.#effects.shown
+  }
 
   get _presets(): readonly string[] {
-    return this.#shelf.names
+    return this.#presets.names
   }
 
-  /** Never rejects. */
+  /** Reads presets and active effects. Never rejects. */
   _fetchState(options?: ReadingOptions): Promise<void> {
-    return this.#shelf.reader.read(options)
+    return this.#presets.reader.read(options)
   }
 
-  /** Undefined when another picture has been asked for since. */
+  /** Activates a preset. Undefined if another request has replaced this one. */
   activatePreset(preset: string, options: PresetActivation = {}): Promise<Answer<ActiveEffects> | undefined> {
-    return this.#shelf.activate(preset, options)
+    return this.#presets.activate(preset, options)
   }
 
   deactivateAll(): Promise<void> {
-    return this.#shelf.clearAll()
+    return this.#presets.clearAll()
   }
 
-  /** Also what is still on its way. Who asks tells the user of it. */
+  /** Turns all effects off, including a preset that is still being activated. Shows no message. */
   endEffects(fadeTime: number): Promise<Answer<ActiveEffects> | undefined> {
-    return this.#stage.clear(fadeTime)
+    return this.#effects.clear(fadeTime)
   }
 
-  /** What shows goes off, and with it all effects. */
+  /** Activates a preset. If it is active already, turns all effects off. */
   togglePreset(preset: string): Promise<void> {
-    return this.#shelf.toggle(preset)
+    return this.#presets.toggle(preset)
   }
 
   deletePreset(preset: string): Promise<void> {
-    return this.#shelf.remove(preset)
+    return this.#presets.remove(preset)
   }
 
   async #askToDelete(preset: string): Promise<void> {
@@ -144,12 +150,12 @@ export class CPPostFXTab extends CPCardTab<string> {
   }
 
   copyPreset(preset: string): Promise<void> {
-    return this.#shelf.copy(preset)
+    return this.#presets.copy(preset)
   }
 
   async editPreset(preset: string): Promise<void> {
     if (!(await this.#mayLeaveEditor())) return
-    await this.#shelf.edit(preset)
+    await this.#presets.edit(preset)
     this.#revealEditor()
   }
 
@@ -157,12 +163,11 @@ export class CPPostFXTab extends CPCardTab<string> {
     return this.togglePreset(preset)
   }
 
-  // The editor
-
-  /** For a new effect, which begins with what VTube Studio shows. */
+  /** Opens the editor for a new preset, which starts with the current effects. */
   async openEditor(): Promise<void> {
     if (!(await this.#mayLeaveEditor())) return
-    await this.#editor.keepPicture()
+    const kept = await this.#editor.rememberEffects()
+    if (!kept.success) return warnOf(kept)
     await this.#editor.open('')
     this.#revealEditor()
   }
@@ -178,28 +183,24 @@ export class CPPostFXTab extends CPCardTab<string> {
     return !this.#editor.hasUnsaved || cpUtils.showConfirmDialog(this, ...texts, 'destroys')
   }
 
-  /** It stands below all presets, and inside the workflow tab there is little room. */
+  /** Scrolls to the editor, which is below all presets. */
   #revealEditor(): void {
     const editor = this.getContainer()?.querySelector('.cp-pp-editor')
     editor?.scrollIntoView({ block: 'nearest', behavior: 'smooth' })
   }
 
   async saveOverwrite(): Promise<void> {
-    await this.#shelf.save(this.#editor.preset)
+    await this.#presets.save(this.#editor.preset)
   }
 
   async saveAsPreset(): Promise<void> {
     const name = await askForPresetName(this, this._presets)
-    if (name && (await this.#shelf.save(name))) await this.#shelf.readNew()
+    if (name && (await this.#presets.save(name))) await this.#presets.readNew()
   }
-
-  // The light on the model
 
   triggerColorOverlayForWorkflow(presetId: string, options?: OverlayOptions): Promise<ColorOverlayTriggerResult> {
     return this._coPanel.triggerColorOverlayForWorkflow(presetId, options)
   }
-
-  // What the buttons do
 
   protected override readonly aliasHint = 'cp.ppAliasPrompt'
 
@@ -222,8 +223,8 @@ export class CPPostFXTab extends CPCardTab<string> {
 
   override handleClick(event: MouseEvent, meta?: ClickMeta): boolean {
     const target = event.target as HTMLElement
-    const work = this.#lightAt(target) ?? workOfFileClick(target, this.#editor, this.cp)
-    if (work) void attempt(work)
+    const work = this.#lightAt(target) ?? fileClickHandler(target, this.#editor, this.cp)
+    if (work) void runHandler(work)
     return work !== null || super.handleClick(event, meta)
   }
 
@@ -235,8 +236,6 @@ export class CPPostFXTab extends CPCardTab<string> {
   protected override afterShareImport(): Promise<void> {
     return this._fetchState({ force: true })
   }
-
-  // What workflows know of the effects
 
   protected allCards(): readonly string[] {
     return this._presets
@@ -251,10 +250,10 @@ export class CPPostFXTab extends CPCardTab<string> {
     return super.listWorkflowResources().toSpliced(folders, 0, ...this._coPanel.listWorkflowResources())
   }
 
-  /** Until the list is there, every preset may exist; VTube Studio will know. */
+  /** Returns a preset. Until the list was read, every name counts as a preset. */
   override resolveWorkflowResource(id: string, type?: string | null): TabResource | null {
     const found = super.resolveWorkflowResource(id, type)
-    if (found || !id || this.#shelf.hasRead || (type && type !== 'postfx')) return found
+    if (found || !id || this.#presets.hasRead || (type && type !== 'postfx')) return found
     return { ...presetResource(id), resourceKind: 'item', source: 'pending-vts-state' }
   }
 
@@ -268,16 +267,15 @@ export class CPPostFXTab extends CPCardTab<string> {
       : presetStrategy(resource)
   }
 
-  // Drawing
-
   protected view(): TemplateResult {
-    const { reader } = this.#shelf
+    const { reader } = this.#presets
+    const { isKnown, shown } = this.#effects
     return html`
       <div class="cp-postfx">
         ${this._coPanel.view()}
-        <div class="cp-toolbar">${postfxToolbar(this, this.#stage.shown)}</div>
-        <div class="cp-pp-grid" aria-busy=${reader.isAwaited}>
-          ${reader.isAwaited ? loadingList(this.t('cp.ppLoading')) : nothing}
+        <div class="cp-toolbar">${postfxToolbar(this, isKnown ? shown : null)}</div>
+        <div class="cp-pp-grid" aria-busy=${reader.isLoading}>
+          ${reader.isLoading ? loadingList(this.t('cp.ppLoading')) : nothing}
           ${reader.failure ? failedList(reader.failure, 'refresh-postfx') : this.#list()}
         </div>
         ${editorView(this.#editor)}
@@ -286,19 +284,16 @@ export class CPPostFXTab extends CPCardTab<string> {
   }
 
   #list(): TemplateResult | typeof nothing {
-    const { names, hasRead } = this.#shelf
+    const { names, hasRead } = this.#presets
     if (names.length === 0 && !hasRead) return nothing
     return html`
       ${names.length === 0 ? emptyState({ icon: 'sparkles', message: this.t('cp.ppNoPresets') }) : nothing}
       ${this.cardGrid({
         cards: cpUserData.sortItems('postfx', names, this.idOf),
-        // The toolbar begins an effect from anywhere; the dashed card invites only while there is none
-        ...(names.length === 0 && {
-          addCard: addCard({
-            action: 'open-postfx-editor',
-            name: this.t('cp.ppOpenEditor'),
-            hint: this.t('cp.ppOpenEditorHint'),
-          }),
+        addCard: addCard({
+          action: 'open-postfx-editor',
+          name: this.t('cp.ppOpenEditor'),
+          hint: this.t('cp.ppOpenEditorHint'),
         }),
       })}
     `
@@ -308,10 +303,10 @@ export class CPPostFXTab extends CPCardTab<string> {
     return preset
   }
 
-  protected cardAt(preset: string, place: CardPlace): CardView {
-    const { awaitedPreset, shown } = this.#stage
+  protected cardAt(preset: string, section: CardSection): CardView {
+    const { awaitedPreset, shown } = this.#effects
     const isShown = preset === shown.activePreset
-    return presetCard(preset, place, preset === awaitedPreset ? 'awaited' : isShown ? 'shown' : null)
+    return presetCard(preset, section, preset === awaitedPreset ? 'awaited' : isShown ? 'shown' : null)
   }
 
   protected folderCard(folder: Folder): TemplateResult {

@@ -1,13 +1,15 @@
-import { html, type TemplateResult } from 'lit-html'
+import { html, nothing, type TemplateResult } from 'lit-html'
 import type { ActiveEffects } from '../../../../bridge/control-panel.ts'
 import { icon } from '../../../components/icon.ts'
+import { i18n } from '../../../services/i18n.ts'
 import { createFolderButton, toolbarButton } from '../cards/buttons.ts'
 import { shareButtons } from '../cards/share.ts'
 import { actionShortcutButton } from '../shortcuts/shortcut-button.ts'
 import type { CPTabBase } from '../tab-base.ts'
 import { presetName } from './preset-cards.ts'
 
-export function postfxToolbar(tab: CPTabBase, shown: ActiveEffects): TemplateResult {
+/** `shown`: null while it is unknown which effects are on. */
+export function postfxToolbar(tab: CPTabBase, shown: ActiveEffects | null): TemplateResult {
   const refresh = tab.t('cp.ppRefresh')
   const deactivate = tab.t('cp.ppDeactivateAll')
   const create = tab.t('cp.ppOpenEditor')
@@ -19,7 +21,7 @@ export function postfxToolbar(tab: CPTabBase, shown: ActiveEffects): TemplateRes
       title=${deactivate}>${icon('eye-off')}${deactivate}</button>
     ${actionShortcutButton({ tabId: 'postfx', actionId: 'deactivate-all', name: deactivate })}
     ${toolbarButton({ action: 'open-postfx-editor', label: create, title: create, icon: ['sliders-horizontal', '🎚'] })}
-    ${statusLine(shown)}
+    ${shown ? statusLine(shown) : nothing}
   `
 }
 
@@ -27,6 +29,6 @@ function statusLine({ activePreset, activeEffectCount }: ActiveEffects): Templat
   const isOn = activeEffectCount > 0
   const preset = activePreset ? ` | ${presetName(activePreset)}` : ''
   return html`
-    <span class="cp-pp-status ${isOn ? 'is-on' : ''}" role="status"><span class="icon" aria-hidden="true">${isOn ? '🟢' : '⚫'}</span> ${isOn ? 'ON' : 'OFF'}${preset}</span>
+    <span class="cp-pp-status ${isOn ? 'is-on' : ''}" role="status"><span class="icon" aria-hidden="true">${isOn ? '🟢' : '⚫'}</span> ${i18n.t(isOn ? 'cp.ppOn' : 'cp.ppOff')}${preset}</span>
   `
 }

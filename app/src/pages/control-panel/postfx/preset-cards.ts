@@ -1,29 +1,29 @@
 import { html, nothing } from 'lit-html'
 import { i18n } from '../../../services/i18n.ts'
 import { cardButton, favoriteButton } from '../cards/buttons.ts'
-import { type CardPlace, cornerButton, folderBadge, itemCard } from '../cards/card.ts'
+import { type CardSection, cornerButton, folderBadge, itemCard } from '../cards/card.ts'
 import type { CardView } from '../cards/card-rows.ts'
 import { shortcutButton } from '../shortcuts/shortcut-button.ts'
 import { cardKinds } from '../tab-definitions.ts'
 import { cpUserData } from '../user-data.ts'
 
-/** Viewers see it now, or VTube Studio is being asked for it. */
+/** Whether viewers see the preset, or it is being activated. */
 export type PresetState = 'shown' | 'awaited' | null
 
-export function presetCard(id: string, place: CardPlace, state: PresetState): CardView {
+export function presetCard(id: string, section: CardSection, state: PresetState): CardView {
   const card = { ...cardKinds.postfx, id }
   const name = presetName(id)
   return itemCard(card, {
     classes: { 'cp-pp-preset-card': true, active: state === 'shown', 'is-loading': state === 'awaited' },
     title: id,
     name,
-    face: () => ({
-      picture: html`
+    details: () => ({
+      image: html`
       <span class="icon cp-card-glyph cp-pp-icon" aria-hidden="true" style="--icon: var(--i-sparkles)">${state === 'shown' ? '🟢' : '✨'}</span>
     `,
       lines: html`
       ${name === id ? nothing : html`<div class="cp-card-file">${id}</div>`}
-      ${folderBadge(place)}
+      ${folderBadge(section)}
     `,
       actions: html`
       ${favoriteButton(card)}
@@ -47,12 +47,12 @@ export function presetCard(id: string, place: CardPlace, state: PresetState): Ca
       })}
       ${shortcutButton({ tabId: 'postfx', type: 'postfx', id, name })}
     `,
-      corner: cornerButton(card, place, { action: 'delete', title: i18n.t('cp.ppDeletePreset') }),
+      corner: cornerButton(card, section, { action: 'delete', title: i18n.t('cp.ppDeletePreset'), deletes: true }),
     }),
   })
 }
 
-/** As the user calls the preset. */
+/** Returns the user's alias for the preset, or its name. */
 export function presetName(preset: string): string {
   return cpUserData.getAlias('postfx', preset) || preset
 }

@@ -9,7 +9,7 @@ export function checkCreatorPublishAllowed(): PublishDecision {
   return canPublish() ? { allowed: true } : { allowed: false, message: i18n.t('publish.refused') }
 }
 
-/** Creators publish presets, in the Chinese edition. */
+/** Returns true if the user can publish presets: only creators can, in the Chinese edition. */
 export function canPublish(): boolean {
   return !features.isGlobal() && isCreator()
 }

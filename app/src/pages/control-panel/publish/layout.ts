@@ -1,19 +1,20 @@
+import { trimmedText } from '../../../../../shared/records.ts'
 import type { ShareHost } from '../share/workflows/share-host.ts'
 import { parsedRootKey, rootKey } from '../workflow/list-layout.ts'
 import type { WorkflowScript } from '../workflow/workflow-records.ts'
 
-/** The offered workflows as the workflow list shows them. */
+/** The workflows that can be published, grouped as in the workflow list. */
 export interface PublishLayout {
   readonly scripts: readonly WorkflowScript[]
   readonly groups: readonly PublishGroup[]
-  /** The names of the folders, by workflow. */
+  /** Folder names by workflow id. */
   readonly folderByScriptId: Readonly<Record<string, string>>
 }
 
 export interface PublishGroup {
   readonly key: string
   readonly folderId: string
-  /** Empty for workflows in no folder, or in one without a name. */
+  /** Empty if the workflows are in no folder, or in one without a name. */
   readonly folderName: string
   readonly label: string
   readonly unfiled: boolean
@@ -28,26 +29,26 @@ export function livePresetPublishLayout(
   offered: readonly WorkflowScript[],
 ): PublishLayout {
   const { order = [], folders = [] } = host.store.state
-  const unplaced = new Map(offered.map(script => [script.id, script]))
+  const remaining = new Map(offered.map(script => [script.id, script]))
   const groups = new Map<string, PublishGroup>()
   const scripts: WorkflowScript[] = []
-  const place = (scriptId: string, folder?: { readonly id: string; readonly name: string }) => {
-    const script = unplaced.get(scriptId)
+  const addScript = (scriptId: string, folder?: { readonly id: string; readonly name: string }) => {
+    const script = remaining.get(scriptId)
     if (!script) return
-    unplaced.delete(scriptId)
+    remaining.delete(scriptId)
     scripts.push(script)
     const group = folder ? groupOf(folder) : unfiledGroup
     groups.set(group.key, { ...group, scripts: [...(groups.get(group.key)?.scripts ?? []), script] })
   }
-  const placeMembers = (folder: (typeof folders)[number] | undefined) => {
-    for (const id of folder?.scriptIds ?? []) place(id, folder)
+  const addMembers = (folder: (typeof folders)[number] | undefined) => {
+    for (const id of folder?.scriptIds ?? []) addScript(id, folder)
   }
   for (const { kind, id } of order.map(parsedRootKey)) {
-    if (kind === 'script') place(id)
-    else if (kind === 'folder') placeMembers(folders.find(folder => folder.id === id))
+    if (kind === 'script') addScript(id)
+    else if (kind === 'folder') addMembers(folders.find(folder => folder.id === id))
   }
-  for (const folder of folders) placeMembers(folder)
-  for (const id of [...unplaced.keys()]) place(id)
+  for (const folder of folders) addMembers(folder)
+  for (const id of [...remaining.keys()]) addScript(id)
 
   const filed = [...groups.values()].filter(({ folderName }) => folderName)
   const names = filed.flatMap(({ folderName, scripts }) => scripts.map(({ id }) => [id, folderName]))
@@ -64,7 +65,7 @@ const unfiledGroup: PublishGroup = {
 }
 
 function groupOf({ id, name }: { readonly id: string; readonly name: string }): PublishGroup {
-  const folderName = String(name ?? '').trim()
+  const folderName = trimmedText(name)
   const label = folderName || unfiledLabel
   return { key: rootKey('folder', id), folderId: id, folderName, label, unfiled: folderName === '', scripts: [] }
 }

@@ -1,13 +1,12 @@
-import { recordOf, textOf, type UnknownRecord } from '../../../../../shared/records.ts'
-import { filledText } from '../workflow/values.ts'
+import { filledText, recordOf, textOf, type UnknownRecord } from '../../../../../shared/records.ts'
 import type { WorkflowScript } from '../workflow/workflow-records.ts'
-import { loadLivePresetPublishMeta } from './memory/publish-meta.ts'
 import type { LivePresetPublishOptions } from './options.ts'
 import { packageIdOf, presetIdsOf } from './package.ts'
+import { loadLivePresetPublishMeta } from './storage/publish-meta.ts'
 
 /**
- * Names of presets that streamers have, and lose with this version: a package replaces the last one whole. `installed` are
- * the presets on this computer, which tell of the last version where it was published from another one.
+ * Returns the names of presets that streamers would lose: a new version replaces the whole package. `installed` are the
+ * presets on this computer, used if the last version was published from another computer.
  */
 export function lostPresets(
   scripts: readonly WorkflowScript[],

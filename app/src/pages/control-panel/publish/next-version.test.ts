@@ -17,7 +17,7 @@ import { normalizedScript } from '../workflow/normalize.ts'
 import type { WorkflowScript } from '../workflow/workflow-records.ts'
 import type { PublishForm } from './dialog/publish-form.ts'
 
-/** A creator publishes one package again and again; what he sees is a stand-in, and all behind it is real. */
+/** Publishes several versions of a package through the real dialog logic, without drawing the dialog. */
 
 const { bridge } = await vi.hoisted(() => import('../../../services/fake-bridge.ts'))
 
@@ -69,7 +69,7 @@ async function newCreator(): Promise<FakeLauncher> {
 
 interface Package {
   readonly manifest: PackageManifest
-  /** Each asset, preset and step, with all that streamers' launchers go by. */
+  /** Assets, presets and steps with all ids by which streamers' launchers find them. */
   readonly facts: readonly string[]
 }
 
@@ -95,7 +95,7 @@ async function publish({ tab }: FakeLauncher, decide: (form: PublishForm) => voi
   return { manifest, facts: [...assets, ...presets] }
 }
 
-/** Of an item scene, otherwise empty. */
+/** Returns the layers of an item scene. Empty for other steps. */
 function layersOf(scene: unknown): string {
   const { Items } = recordOf(recordOf(recordOf(scene).template).scene)
   return Array.isArray(Items) ? `on ${Items.map(({ Order }) => Order)}` : ''
@@ -124,14 +124,14 @@ test('the next version keeps ids, protection and presets, and has what was chang
   })
   const first = await publish(creator, form => form.assets.choose('backgrounds_beach', 'encrypted-vfs'))
 
-  // Streamers have it, and so has its creator
+  // The package is now installed for streamers and for its creator
   const { manifest: installed } = first
   const list = { packages: [installed], livePresets: [] }
   show?.steps.unshift(normalizedScript({ steps: [step('items', 'item', 'ステージ1.png')] }).steps[0] as never)
   addWorkflow({ name: 'Encore', steps: [step('backgrounds', 'background', 'beach')] })
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 86_400_000 })
   const next = await publish(creator, form => {
-    form.takeOfficialList(list)
+    form.applyInstalledList(list)
     const before = form.scripts.filter(({ name }) => name === 'Show')
     form.tick(before, false)
     expect(form.lostPresets()).toEqual(['Show'])

@@ -1,27 +1,29 @@
 import type { AssetPublishRule } from './assets/protection.ts'
 
-/** What a creator has decided about a package. */
+/** The creator's choices in the publish dialog. */
 export interface LivePresetPublishOptions extends PresetTexts {
   readonly title: string
-  /** As typed, perhaps empty. */
+  /** The id as typed. Can be empty. */
   readonly packageId: string
-  /** Counts where one workflow is published alone. */
+  /** Used only if a single workflow is published. */
   readonly livePresetId: string
-  /** The workflow on which the dialog was opened. */
+  /** Id of the workflow for which the dialog was opened. */
   readonly primaryScriptId: string
   readonly scriptIds: readonly string[]
   readonly authorName: string
   readonly version: string
   readonly folderName: string
-  /** By workflow. What is empty there follows the values of the package. */
+  /** Options by workflow id. Empty members take the package's value. */
   readonly presetOptions: Readonly<Record<string, PresetOptions>>
   readonly requiresCameraBinding: boolean
   readonly requiresVtsRestartForNewBackground: boolean
-  /** By asset. */
+  /** Rules by asset id. */
   readonly assetRules: Readonly<Record<string, AssetPublishRule>>
+  /** Asset ids of the encrypted models whose files go into the package. */
+  readonly modelIds: readonly string[]
 }
 
-/** What streamers see of a preset. The files are paths on this computer. */
+/** Texts and media that streamers see for a preset. Paths are on this computer. */
 export interface PresetTexts {
   readonly coverPath: string
   readonly previewPath: string
@@ -31,10 +33,10 @@ export interface PresetTexts {
 
 export interface PresetOptions extends PresetTexts {
   readonly livePresetId: string
-  /** Names it once its workflow is gone. */
+  /** Identifies the preset in messages after its workflow was deleted. */
   readonly title: string
   readonly folderName: string
-  /** From 1 on; 0 without a folder. */
+  /** Starts at 1. 0 if the preset is in no folder. */
   readonly folderOrder: number
   readonly displayOrder: number
 }

@@ -1,15 +1,10 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { UnknownRecord } from '../../../../../shared/records.ts'
 import { newLauncher } from '../share/fake-launcher.ts'
 import type { WorkflowScript } from '../workflow/workflow-records.ts'
 import type { LivePresetPublishOptions } from './options.ts'
 
 const { bridge } = await vi.hoisted(() => import('../../../services/fake-bridge.ts'))
-
-beforeEach(() => {
-  for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockImplementation(() => {})
-})
-afterEach(() => vi.restoreAllMocks())
 
 const template = { schema: 'tvr_vts_item_scene_template_v1', scene: { Items: [] }, bindings: [] }
 const teaTable = {
@@ -30,7 +25,7 @@ const teaTable = {
   ],
 }
 
-/** A creator with a bit of everything, and one show that uses it all. */
+/** Creates a launcher with something in each tab, and a workflow that uses all of it. */
 async function creator() {
   const launcher = await newLauncher({ items: ['ライト1.png', 'ステージ1.png', 'fan.png'], backgrounds: ['stage'] })
   const items = await bridge.answers.cpGetItems

@@ -1,10 +1,9 @@
-import { recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
+import { filledText, recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
 import type { PackageExportRequest } from '../../../../bridge/live-presets.ts'
 import type { ShareHost } from '../share/workflows/share-host.ts'
-import { filledText } from '../workflow/values.ts'
 import type { WorkflowScript } from '../workflow/workflow-records.ts'
 import { type AudioAssets, buildLivePresetAudioAssets } from './assets/audio.ts'
-import { type AssetTeller, buildLivePresetAssets, vtsFolder } from './assets/build-assets.ts'
+import { type AssetSourceHost, buildLivePresetAssets, vtsFolder } from './assets/build-assets.ts'
 import {
   buildSourceBackedItemSceneStepAssets,
   collectResourceConfigs,
@@ -13,28 +12,28 @@ import {
 import { livePresetAssetId, livePresetAssetIdsForResource } from './ids/asset-ids.ts'
 import { type AssetOwners, assetOwners } from './ids/distinct-ids.ts'
 import { packageIdFromTitle, uniqueLivePresetId } from './ids/package-names.ts'
-import { slug } from './ids/texts.ts'
+import { slug } from './ids/slug.ts'
 import { buildLivePresetManifest, type LivePresetInfo, workflowPathOf } from './manifest/build-manifest.ts'
 import { buildLivePresetWorkflow } from './manifest/package-workflow.ts'
 import { missingTargets } from './missing-targets.ts'
 import type { LivePresetPublishOptions } from './options.ts'
 import { type PresetContents, presetContents, withDistinctIds } from './preset-contents.ts'
 
-/** What streamers already know by an id; it stays the same in each version. */
-export interface Published {
+/** Ids of the last published version, which the new version keeps. */
+export interface PublishedIds {
   readonly owners: AssetOwners
-  /** By workflow. */
+  /** Published presets by workflow id. */
   readonly presets: UnknownRecord
 }
 
 export interface BuiltPackage {
   readonly packageId: string
   readonly presets: readonly PackagedPreset[]
-  /** What has which asset id, for the next version. */
+  /** The resource that each asset id stands for, stored for the next version. */
   readonly owners: AssetOwners
-  /** Names of what the workflows use and nobody will get. */
+  /** Names of targets and music that are missing in the package. */
   readonly missing: readonly string[]
-  /** For the backend, which finds the files and packs them. */
+  /** Request for the backend, which finds the files and packs them. */
   readonly request: PackageExportRequest
 }
 
@@ -43,14 +42,14 @@ interface PackagedPreset extends LivePresetInfo {
   readonly missing: readonly string[]
 }
 
-export type PackageHost = Pick<ShareHost, 'catalog'> & AssetTeller
+export type PackageHost = Pick<ShareHost, 'catalog'> & AssetSourceHost
 
-/** Describes the package that these workflows give. Nothing is read or written here. */
+/** Builds the request for packing the workflows. Doesn't read or write any files. */
 export function buildPackage(
   host: PackageHost,
   scripts: readonly WorkflowScript[],
   options: LivePresetPublishOptions,
-  published: Published,
+  published: PublishedIds,
 ): BuiltPackage {
   const packageId = packageIdOf(scripts, options)
   const used = scripts.map(script => presetContents(host, script))
@@ -107,7 +106,10 @@ function presetsOf(
   })
 }
 
-/** By workflow. An id that streamers know stays with its own, whatever stands above it in the list by now. */
+/**
+ * Returns the preset ids by workflow id. Published presets keep their ids, even if the order of the workflows has
+ * changed.
+ */
 export function presetIdsOf(
   scripts: readonly WorkflowScript[],
   options: LivePresetPublishOptions,
@@ -117,18 +119,18 @@ export function presetIdsOf(
   const [known = [], others = []] = [true, false].map(isKnown =>
     wanted.filter(({ script, id }) => (recordOf(published[script.id]).livePresetId === id) === isKnown),
   )
-  const taken = new Set<string>()
-  return new Map([...known, ...others].map(({ script, id }) => [script.id, uniqueLivePresetId(id, taken)]))
+  const usedIds = new Set<string>()
+  return new Map([...known, ...others].map(({ script, id }) => [script.id, uniqueLivePresetId(id, usedIds)]))
 }
 
-/** A preset keeps its id, whatever its workflow is called by now. */
+/** Returns the id that the preset had before, or one made from its workflow. */
 function wantedPresetId(
   { id, name, meta }: WorkflowScript,
   { livePresetId, presetOptions }: LivePresetPublishOptions,
   isAlone: boolean,
 ): string {
-  const remembered = presetOptions[id]?.livePresetId
-  const wanted = [isAlone && livePresetId, remembered, meta?.livePresetId, meta?.importedFromLivePresetId, id, name]
+  const storedId = presetOptions[id]?.livePresetId
+  const wanted = [isAlone && livePresetId, storedId, meta?.livePresetId, meta?.importedFromLivePresetId, id, name]
   return filledText(...wanted) || 'live_preset'
 }
 
@@ -155,12 +157,12 @@ function exportRequest(
       workflowPath: workflowPathOf(livePresetId),
       workflow,
     })),
-    // Files of item scenes are taken from there alone
+    // The backend takes files of item scenes only from this folder
     assets: exportAssets.map(asset => ({ vtsRoot: vtsFolder(), ...asset })),
   }
 }
 
-/** The creator says that the cameras fit every model. */
+/** Used if the creator has unticked that cameras must be saved for each model. */
 function withoutCameraBinding(manifest: ReturnType<typeof buildLivePresetManifest>): object {
   const livePresets = manifest.livePresets.map(preset => ({
     ...preset,

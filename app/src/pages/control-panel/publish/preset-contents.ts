@@ -10,19 +10,19 @@ import {
 import type { WorkflowScript } from '../workflow/workflow-records.ts'
 import { type AssetOwners, distinctAssetIds } from './ids/distinct-ids.ts'
 
-/** What one workflow brings into a package. */
+/** A workflow with everything that it uses. */
 export interface PresetContents {
   readonly script: WorkflowScript
   readonly stepResources: readonly StepResource[]
-  /** The same with the members of folders. Each stands here once. */
+  /** The resources of all steps and the members of their folders, without duplicates. */
   readonly resources: readonly TabResource[]
 }
 
-/** What a workflow uses, as far as it is known in the panel. */
+/** Returns what a workflow uses. Leaves out resources that the control panel doesn't know. */
 export function presetContents(host: Pick<ShareHost, 'catalog'>, given: WorkflowScript): PresetContents {
   const script = withoutFolderSteps(given, host.catalog)
   const scenes = new Map(script.steps.map(({ id, params }) => [id, params]))
-  // A scene from an earlier package stands in its step alone
+  // A scene from an earlier package is stored only in its step
   const stepResources = scriptStepResources(host, [script]).map(resource =>
     resource.type === 'itemScene' && !resource.params ? { ...resource, params: scenes.get(resource.stepId) } : resource,
   )
@@ -30,7 +30,7 @@ export function presetContents(host: Pick<ShareHost, 'catalog'>, given: Workflow
   return { script, stepResources, resources }
 }
 
-/** Everything that goes into one package must have an id of its own there. */
+/** Gives all resources of a package distinct asset ids. */
 export function withDistinctIds(contents: readonly PresetContents[], owners: AssetOwners): readonly PresetContents[] {
   const all = contents.flatMap(({ resources }) => resources)
   const withOwnId = distinctAssetIds(all, owners)

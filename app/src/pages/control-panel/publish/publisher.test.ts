@@ -13,12 +13,11 @@ vi.mock('./dialog/publish-dialog.ts', () => ({ showLivePresetPublishDialog: deci
 const creator = { user: { user_id: 7, is_creator: true } }
 
 beforeEach(() => {
-  for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockImplementation(() => {})
   vi.stubGlobal('BUILD_EDITION', 'cn')
 })
 afterEach(() => vi.restoreAllMocks())
 
-/** A creator with one workflow presses the button, and the backend answers. */
+/** Publishes a creator's only workflow, with the given answer of the backend. */
 async function publish(
   profile: AccountProfile | null,
   answer: object = {},
@@ -37,8 +36,8 @@ async function publish(
   bridge.answers.officialPackageExport = answer
   const { exportLivePresetPackage } = await import('./publisher.ts')
   await exportLivePresetPackage(launcher.tab('workflow'))
-  const { loadLivePresetPublishMeta } = await import('./memory/publish-meta.ts')
-  const { loadLivePresetAssetRuleMemory } = await import('./memory/asset-memory.ts')
+  const { loadLivePresetPublishMeta } = await import('./storage/publish-meta.ts')
+  const { loadLivePresetAssetRuleMemory } = await import('./storage/asset-rules.ts')
   const memory = [loadLivePresetPublishMeta('mine'), loadLivePresetAssetRuleMemory()] as const
   return { said: bridge.journal.at(-1), memory, show, open }
 }

@@ -3,22 +3,22 @@ import { i18n } from '../../../services/i18n.ts'
 import { reasonOf } from '../../../services/user-language.ts'
 import { showWarning } from '../../../utils/toast.ts'
 import { accountPage } from '../../account/account-page.ts'
-import { whileBusy, whileTransferring } from '../share/busy.ts'
-import { lackText, tellOutcome } from '../share/outcome.ts'
-import { readListsOf } from '../share/read-lists.ts'
+import { whileBusy, whileTransferring } from '../share/busy-overlay.ts'
+import { missingText, showOutcome } from '../share/outcome.ts'
+import { readListsOf, unavailableTabs } from '../share/read-lists.ts'
 import type { ShareHost } from '../share/workflows/share-host.ts'
 import type { WorkflowScript } from '../workflow/workflow-records.ts'
 import { checkCreatorPublishAllowed } from './creator-check.ts'
 import { showLivePresetPublishDialog } from './dialog/publish-dialog.ts'
-import { loadAssetOwners, saveAssetOwners } from './memory/asset-memory.ts'
-import { loadLivePresetPublishMeta, saveLivePresetPublishMeta } from './memory/publish-meta.ts'
 import type { LivePresetPublishOptions } from './options.ts'
 import { type BuiltPackage, buildPackage, type PackageHost, packageIdOf } from './package.ts'
+import { loadAssetOwners, saveAssetOwners } from './storage/asset-rules.ts'
+import { loadLivePresetPublishMeta, saveLivePresetPublishMeta } from './storage/publish-meta.ts'
 
-/** The workflow tab, as far as publishing needs it. */
+/** The members of the workflow tab that publishing uses. */
 export type PublishHost = PackageHost & Pick<ShareHost, 'cp' | 'store' | '_currentScript'>
 
-/** Makes a package of live presets from the creator's own workflows. */
+/** Lets the creator choose workflows and exports them as a package of live presets. */
 export async function exportLivePresetPackage(host: PublishHost): Promise<void> {
   const listed = host.store.listScripts()
   const primary = host._currentScript() ?? listed[0]
@@ -44,40 +44,45 @@ async function publish(
   scripts: readonly WorkflowScript[],
   options: LivePresetPublishOptions,
 ): Promise<void> {
-  // The dialog may have been open for long
+  // Reload the lists, since the dialog may have been open for a long time
   await readListsFor(host, scripts)
   const { presets } = loadLivePresetPublishMeta(packageIdOf(scripts, options))
   const built = buildPackage(host, scripts, options, { owners: loadAssetOwners(), presets })
   const answer = await apiService.officialPackageExport(built.request)
   if (answer.cancelled) return showWarning(i18n.t('publish.cancelled'))
   if (!answer.success) return showWarning(reasonOf(answer) || i18n.t('publish.failed'))
-  remember(built, options)
+  storePublished(built, options)
   const { outputPath, assetCount, skippedCount, skippedAssets, harmful } = answer
   if (skippedCount === 0 && built.missing.length === 0) {
     const done = i18n.t('publish.done', { path: outputPath, presets: scripts.length, assets: assetCount })
-    return tellOutcome(done, lackText('cp.share.harmful', harmful))
+    return showOutcome(done, missingText('cp.share.harmful', harmful))
   }
   const skipped = skippedAssets.map(({ assetId, reason }) => `${assetId || 'asset'}: ${reason || 'skipped'}`)
-  const missing = built.missing.map(name => `${name}: ${i18n.t('publish.assetGone')}`)
-  showWarning([i18n.t('publish.incomplete'), ...skipped, ...missing].join('\n'))
+  const unavailable = await unavailableTabs(host.cp, modulesOf(scripts))
+  const missing =
+    unavailable.length > 0
+      ? [missingText('cp.share.unread', built.missing)]
+      : built.missing.map(name => `${name}: ${i18n.t('publish.assetGone')}`)
+  showWarning([i18n.t('publish.incomplete'), ...skipped, ...missing].filter(Boolean).join('\n'))
 }
 
 function readListsFor({ cp }: PublishHost, scripts: readonly WorkflowScript[]): Promise<void> {
-  return readListsOf(
-    cp,
-    scripts.flatMap(({ steps }) => steps.map(({ moduleId }) => moduleId)),
-  )
+  return readListsOf(cp, modulesOf(scripts))
 }
 
-/** The next version of the package keeps every id. */
-function remember({ packageId, presets, owners }: BuiltPackage, options: LivePresetPublishOptions): void {
+function modulesOf(scripts: readonly WorkflowScript[]): readonly string[] {
+  return scripts.flatMap(({ steps }) => steps.map(({ moduleId }) => moduleId))
+}
+
+/** Stores the ids for the next version of the package. */
+function storePublished({ packageId, presets, owners }: BuiltPackage, options: LivePresetPublishOptions): void {
   const presetOptions = { ...options.presetOptions }
   for (const { script, livePresetId } of presets) {
     presetOptions[script.id] = { ...noTexts, ...presetOptions[script.id], livePresetId }
   }
   const primary = presets.find(({ script }) => script.id === options.primaryScriptId) ?? presets[0]
   const livePresetId = primary?.livePresetId ?? options.livePresetId
-  // The workflow on which the dialog was opened need not be in the package
+  // The workflow for which the dialog was opened may not be in the package
   const primaryScriptId = primary?.script.id ?? options.primaryScriptId
   saveLivePresetPublishMeta(packageId, { ...options, packageId, livePresetId, primaryScriptId, presetOptions })
   saveAssetOwners(owners)

@@ -6,11 +6,11 @@ export interface RangeRow extends Omit<Slider, 'text'> {
   readonly label: string
   readonly hint?: string
   readonly unit: string
-  /** What the two ends of the track mean. */
+  /** Labels for the two ends of the track. */
   readonly ends?: readonly [string, string]
 }
 
-/** A setting on a slider, with its value beside it, which follows the thumb. */
+/** A settings row with a slider and its value, which changes while the thumb moves. */
 export function rangeRow({ label, hint, unit, ends, ...range }: RangeRow): TemplateResult {
   const follow = (event: Event) => {
     const output = (event.currentTarget as HTMLElement).querySelector('output')

@@ -23,7 +23,7 @@ const modes: Readonly<Record<ActionsMode, { readonly label: string; readonly sav
   hover: { label: 'cp.settings.hoverShow', saved: 'cp.settings.cardButtonsHoverSaved' },
 }
 
-/** How the panel looks and how often it asks VTube Studio. Every control stores at once. */
+/** The settings of the control panel. Each change is saved at once. */
 export class CPSettingsTab extends CPTabBase {
   render(container: HTMLElement): void {
     render(this.#view(), container)
@@ -186,7 +186,7 @@ export class CPSettingsTab extends CPTabBase {
     `
   }
 
-  /** A card of the chosen size, where there is room for it. */
+  /** A sample card in the chosen size. Hidden in narrow windows. */
   #sample(): TemplateResult {
     return html`
       <div class="setting-sample" aria-hidden="true">

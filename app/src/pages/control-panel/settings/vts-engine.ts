@@ -1,17 +1,17 @@
 import { isRecord } from '../../../../../shared/records.ts'
 import { cpStateStore } from '../../../services/cp-state-store.ts'
 
-const usualMs = 50
+const defaultMs = 50
 
-/** Keeps the pause that rapid sequences, such as camera moves, leave between their requests to VTube Studio. */
+/** Stores the pause between two requests to VTube Studio in fast sequences, such as camera moves. */
 export class VTSEngine {
   readonly _state = isRecord(cpStateStore.state.engine) ? cpStateStore.state.engine : {}
 
   constructor() {
-    if (this._state.interval === undefined) this.#store(usualMs)
+    if (this._state.interval === undefined) this.#store(defaultMs)
   }
 
-  /** In milliseconds. */
+  /** Milliseconds. */
   getInterval(): number {
     return withinLimits(this._state.interval)
   }
@@ -27,7 +27,7 @@ export class VTSEngine {
 }
 
 function withinLimits(interval: unknown): number {
-  return Math.min(100, Math.max(10, Number(interval) || usualMs))
+  return Math.min(100, Math.max(10, Number(interval) || defaultMs))
 }
 
 export const vtsEngine = new VTSEngine()

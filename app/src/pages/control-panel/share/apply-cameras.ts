@@ -1,36 +1,55 @@
-import { isRecord, recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
+import { firstPresent, isRecord, recordOf, trimmedText, type UnknownRecord } from '../../../../../shared/records.ts'
 import { type CameraStore, cameraStoreInstance } from '../cameras/camera-store.ts'
-import { freeFolderName, united } from './merge-folders.ts'
+import type { Folder } from '../folder-store.ts'
+import type { ImportedNames } from './imported-names.ts'
+import { freeFolderId, freeFolderName, mergedMembers, sameFolder } from './merge-folders.ts'
 
-/** Adds the cameras and their folders that are not there yet. Workflows know both by their ids, which stay. */
-export function applyCameraConfigs(configs: readonly UnknownRecord[], store: CameraStore = cameraStoreInstance): void {
-  const ours = configs.filter(({ domain }) => domain === 'cameras')
+/** Marks settings that come from a live preset. */
+const official = 'official_live_preset'
+
+/**
+ * Adds cameras that don't exist yet, and their folders. If the user has a folder with the same name or id but other
+ * cameras, the new folder is added beside it. Returns the new ids of folders that got another id.
+ */
+export function applyCameraConfigs(
+  configs: readonly UnknownRecord[],
+  store: CameraStore = cameraStoreInstance,
+): ImportedNames {
+  const cameraConfigs = configs.filter(({ domain }) => domain === 'cameras')
   const isFolder = ({ type, data }: UnknownRecord) => [type, recordOf(data).type].includes('cameraFolder')
-  for (const config of ours.filter(isFolder)) applyFolder(store, config)
-  for (const { data } of ours.filter(config => !isFolder(config))) {
+  const ids = new Map(cameraConfigs.filter(isFolder).flatMap(config => applyFolder(store, config)))
+  for (const { data } of cameraConfigs.filter(config => !isFolder(config))) {
     if (!isRecord(data)) continue
     const camera = store._normalizeCamera(structuredClone(data))
     if (!store.getCamera(camera.id)) store.add(camera)
   }
+  return ids
 }
 
-function applyFolder(store: CameraStore, config: UnknownRecord): void {
+/** Adds a folder of cameras. Returns its old and new id, or nothing if it kept its id. */
+function applyFolder(store: CameraStore, config: UnknownRecord): readonly (readonly [string, string])[] {
   const data = recordOf(config.data)
   const given = isRecord(data.folder) ? data.folder : data
-  const id = firstPresent(given.id, data.id, config.id)
-  const name = firstPresent(given.name, data.name, config.name, '导入镜头组')
-  // What every object has, such as `constructor`, would make the list of members unreadable for good
-  if (!id || !name || id in {}) return
-  const known = store.getFolder(id)
-  const triggerEnabled = given.triggerEnabled !== false
-  if (!known) {
-    const { order, ...others } = structuredClone(given)
-    const place = Number.isFinite(order) ? { order: Number(order) } : {}
-    store.addFolder({ ...others, ...place, id, name: freeFolderName(store.getFolders(), name), triggerEnabled })
-  }
-  store.setMembers(id, united(store.getMembers(id), data.members))
+  const id = trimmedText(firstPresent(given.id, data.id, config.id))
+  const name = trimmedText(firstPresent(given.name, data.name, config.name, '导入镜头组'))
+  // Member lists are stored by folder id, and a member of all objects such as `constructor` would break them for good
+  if (!id || !name || id in {}) return []
+  // A live preset has already registered this folder with the cameras' ids on this computer
+  if (config.source === official && store.getFolder(id)) return []
+  const folders = store.getFolders()
+  const { members } = data
+  const folder =
+    sameFolder(folders, folder => store.getMembers(folder.id), { id, members }) ??
+    addFolder(store, given, {
+      id: freeFolderId(folders, id),
+      name: freeFolderName(folders, name),
+    })
+  store.setMembers(folder.id, mergedMembers(store.getMembers(folder.id), members))
+  return folder.id === id ? [] : [[id, folder.id]]
 }
 
-function firstPresent(...values: readonly unknown[]): string {
-  return String(values.find(value => value !== undefined && value !== null) ?? '').trim()
+function addFolder(store: CameraStore, given: UnknownRecord, named: Pick<Folder, 'id' | 'name'>): Folder {
+  const { order, ...others } = structuredClone(given)
+  const orderMember = Number.isFinite(order) ? { order: Number(order) } : {}
+  return store.addFolder({ ...others, ...orderMember, ...named, triggerEnabled: given.triggerEnabled !== false })
 }

@@ -2,19 +2,19 @@ import { isRecord } from '../../../../../shared/records.ts'
 import type { Panel } from '../panel.ts'
 import { applyCameraConfigs } from './apply-cameras.ts'
 import { applyOverlayConfigs } from './apply-overlays.ts'
-import { type Names, noNames } from './names-here.ts'
+import { type ImportedNames, noNames } from './imported-names.ts'
 
 /**
- * Sets the tab up as the configs say, but for what the user has set himself. Those of other tabs are left out. Gives the ids
- * that differ here.
+ * Applies the settings for one tab, without replacing the user's own. Returns the new ids of entries that got another
+ * id.
  */
 export async function applyResourceConfigs(
   panel: Pick<Panel, 'getTab'>,
   tabId: string,
   given: readonly unknown[],
-): Promise<Names> {
+): Promise<ImportedNames> {
   const configs = given.filter(isRecord)
-  if (tabId === 'cameras') applyCameraConfigs(configs)
+  if (tabId === 'cameras') return applyCameraConfigs(configs)
   if (tabId === 'items') await panel.getTab('items')?.applyImportedItemResourceConfigs(configs)
   if (tabId === 'backgrounds') await panel.getTab('backgrounds')?.applyImportedBackgroundResourceConfigs(configs)
   return tabId === 'postfx' ? applyOverlayConfigs(configs) : noNames

@@ -1,11 +1,17 @@
-import { isRecord, type UnknownRecord } from '../../../../../shared/records.ts'
+import { isRecord, textOf, type UnknownRecord } from '../../../../../shared/records.ts'
 import { apiService } from '../../../services/api-service.ts'
+import { i18n } from '../../../services/i18n.ts'
+import { reasonOf } from '../../../services/user-language.ts'
+import { showWarning } from '../../../utils/toast.ts'
 import { numberOr } from '../workflow/values.ts'
-import { type Names, noNames } from './names-here.ts'
+import { type ImportedNames, noNames } from './imported-names.ts'
 import { readOverlays } from './read-lists.ts'
 
-/** Adds the colour overlays that the user does not have yet. Gives the ids of those that he has under another one. */
-export async function applyOverlayConfigs(configs: readonly UnknownRecord[]): Promise<Names> {
+/**
+ * Adds colour overlays that the user doesn't have yet. If the user has the same overlay under another id, returns that
+ * id.
+ */
+export async function applyOverlayConfigs(configs: readonly UnknownRecord[]): Promise<ImportedNames> {
   const given = configs.filter(({ domain, data }) => domain === 'colorOverlay' && isRecord(data))
   if (given.length === 0) return noNames
   const ids = new Map<string, string>()
@@ -14,15 +20,15 @@ export async function applyOverlayConfigs(configs: readonly UnknownRecord[]): Pr
     const preset = { ...structuredClone(data as UnknownRecord) }
     const id = String(preset.id ?? '')
     if (id.startsWith('builtin_')) continue
-    const here = sameOverlay(known, preset)
-    if (here) {
-      if (id && here.id && here.id !== id) ids.set(id, String(here.id))
+    const existing = sameOverlay(known, preset)
+    if (existing) {
+      if (id && existing.id && existing.id !== id) ids.set(id, String(existing.id))
       continue
     }
     const named = { ...preset, id: id || newOverlayId() }
     const answer = await apiService.cpCoSaveCustom(named, { preserveExisting: true })
     if (answer.success) known.push(named)
-    else console.warn('[CP] colour overlay was not saved:', named.id, answer.error)
+    else showWarning(`${textOf(preset.name)}: ${reasonOf(answer) || i18n.t('cp.coSaveFailed')}`)
   }
   await readOverlays()
   return ids
@@ -34,7 +40,7 @@ export function sameOverlay(existing: readonly UnknownRecord[], preset: UnknownR
   return ofThatId ?? existing.find(other => comparable(other) === wanted)
 }
 
-/** What makes an overlay look as it does; presets of earlier versions lack some of it. */
+/** Returns a text that is equal for overlays that look the same. Earlier versions leave some members out. */
 function comparable(preset: UnknownRecord): string {
   const text = (value: unknown) => String(value ?? '')
   return JSON.stringify([

@@ -1,51 +1,56 @@
 import { RUNTIME_DECRYPTION } from '../../../../../shared/protected-assets.ts'
-import { recordOf, textOf, type UnknownRecord } from '../../../../../shared/records.ts'
+import { filledText, recordOf, textOf, type UnknownRecord } from '../../../../../shared/records.ts'
 import { configService } from '../../../services/config-service.ts'
 import { CPAssetPolicy } from '../asset-policy.ts'
 import type { LiveModel, Panel } from '../panel.ts'
 import type { TabResource } from '../resource.ts'
 import { getAudios } from '../workflow/timeline-model.ts'
-import { filledText } from '../workflow/values.ts'
 import type { WorkflowAudioClip, WorkflowScript } from '../workflow/workflow-records.ts'
 
-/** A file, or the folder of a model, that a bundle or package brings along. The backend finds and packs it. */
+/** A file or a model's folder that goes into a bundle or package. The backend finds and packs it. */
 export interface BundleAsset {
   readonly domain: 'models' | 'items' | 'itemScenes' | 'backgrounds' | 'effects' | 'audio'
   readonly id: string
   readonly name: string
-  /** As VTube Studio's folders have it. Models go by `vtsModelName` instead. */
+  /** File name in VTube Studio's folder. Models have `vtsModelName` instead. */
   readonly fileName?: string
   readonly vtsModelName?: string
-  /** Where it lies; empty where only the backend can find it. */
+  /** Path of the file. Empty if only the backend can find it. */
   readonly sourcePath?: string
-  /** VTube Studio itself ships it. */
+  /** Music that is stored in the workflow itself. */
+  readonly dataUrl?: string
+  /** True if the file is part of VTube Studio. */
   readonly isBuiltinAsset?: boolean
   readonly assetOrigin?: string
-  /** These only describe how it travels. Music has none. */
+  /** The members below describe how the asset is protected. Music doesn't have them. */
   readonly protectedAsset?: boolean
   readonly runtimeProtection?: string
   readonly protection?: UnknownRecord | 'plain'
   readonly payload?: UnknownRecord
 }
 
-export interface AssetPlaces {
-  /** Empty until the user has chosen it. */
+export interface AssetContext {
+  /** Empty until the user has chosen VTube Studio's folder. */
   readonly vtsFolder: string
   readonly modelOnStage: LiveModel | null
 }
 
-export function placesIn({ modelInfo }: Pick<Panel, 'modelInfo'>): AssetPlaces {
+export function assetContextOf({ modelInfo }: Pick<Panel, 'modelInfo'>): AssetContext {
   return { vtsFolder: configService.getVtsPath() ?? '', modelOnStage: modelInfo }
 }
 
-/** What must lie on another computer for the resource to work there. Null where that is nothing. */
-export function assetOf(tabId: string, resource: TabResource, places: AssetPlaces): BundleAsset | null {
-  const asset = bareAssetOf(tabId, resource, places)
-  return asset && decorated(resource, asset)
+/** Returns the file that a resource needs on another computer. Null if it needs none. */
+export function assetOf(tabId: string, resource: TabResource, context: AssetContext): BundleAsset | null {
+  const asset = bareAssetOf(tabId, resource, context)
+  return asset && withProtection(resource, asset)
 }
 
-/** Without how it travels, which takes far longer to tell than what it is. */
-export function bareAssetOf(tabId: string, resource: TabResource, places: AssetPlaces): BundleAsset | null {
+/**
+ * Like `assetOf`, but without the protection, which takes far longer to find out. Apart from music, only files that
+ * this function returns can leave this computer. So it ignores resources of which only a workflow's step tells.
+ */
+export function bareAssetOf(tabId: string, resource: TabResource, context: AssetContext): BundleAsset | null {
+  if (resource.isGone) return null
   const { id, name, type } = resource
   const raw = recordOf(resource.raw)
   const origin = {
@@ -59,7 +64,7 @@ export function bareAssetOf(tabId: string, resource: TabResource, places: AssetP
       id,
       name,
       fileName,
-      sourcePath: sourcePath || streamingAssetPath(places.vtsFolder, domain, fileName),
+      sourcePath: sourcePath || streamingAssetPath(context.vtsFolder, domain, fileName),
     }
   }
   switch (`${tabId}:${type}`) {
@@ -71,14 +76,14 @@ export function bareAssetOf(tabId: string, resource: TabResource, places: AssetP
     case 'items:item':
       return { ...origin, ...file('items', filledText(raw.sourceFileName, raw.fileName, id)) }
     case 'items:itemScene':
-      // One that lacks its files would be broken there, too
+      // A scene that lacks files here would be broken on the other computer as well
       return raw.publishable ? { domain: 'itemScenes', id, name, fileName: filledText(raw.fileName) } : null
     case 'backgrounds:background':
       return { ...origin, ...file('backgrounds', filledText(raw.fileName, id)) }
     case 'postfx:postfx':
       return file('effects', presetFileName(filledText(textOf(resource.raw), raw.fileName, raw.name, id)))
     case 'expressions:expression':
-      return modelAsset(places.modelOnStage)
+      return modelAsset(context.modelOnStage)
     default:
       return null
   }
@@ -88,7 +93,7 @@ function presetFileName(name: string): string {
   return name.endsWith('.effects.json') ? name : `${name}.effects.json`
 }
 
-/** Expressions are files of their model. */
+/** Returns the current model, since expressions are files of their model. */
 function modelAsset(model: LiveModel | null): BundleAsset | null {
   const vtsModelName = textOf(model?.vtsModelName)
   if (!model || !vtsModelName) return null
@@ -97,15 +102,15 @@ function modelAsset(model: LiveModel | null): BundleAsset | null {
 
 const streamingFolders = { items: 'Items', backgrounds: 'Backgrounds', effects: 'Effects' } as const
 
-/** Empty without a folder, a name, or a domain that has a folder there. */
+/** Returns the path in VTube Studio's folder. Empty if the folder is unknown or the domain has no files. */
 export function streamingAssetPath(vtsFolder: string, domain: string, fileName: string): string {
   const folder = Object.hasOwn(streamingFolders, domain) && streamingFolders[domain as keyof typeof streamingFolders]
   if (!vtsFolder || !folder || !fileName) return ''
   return `${vtsFolder.replace(/[\\/]+$/, '')}/VTube Studio_Data/StreamingAssets/${folder}/${fileName}`
 }
 
-/** Tells with the asset whether it is protected. Protected assets travel encrypted. */
-export function decorated(resource: TabResource, asset: BundleAsset): BundleAsset {
+/** Adds the protection of an asset. Protected assets are shared encrypted. */
+export function withProtection(resource: TabResource, asset: BundleAsset): BundleAsset {
   const protectedAsset = CPAssetPolicy.isProtected(resource)
   const raw = recordOf(resource.raw)
   const layered = (member: 'protection' | 'payload') => ({
@@ -125,24 +130,35 @@ export function decorated(resource: TabResource, asset: BundleAsset): BundleAsse
   }
 }
 
-/** Each clip has a record of its own, by which it finds its file again. The backend packs a file only once. */
+/** Returns an asset for each clip, since clips find their file by its id. The backend packs a shared file only once. */
 export function audioAssetsOf(script: WorkflowScript): readonly BundleAsset[] {
   return getAudios(script)
-    .filter(({ path }) => path)
-    .map(({ id, name, path }) => {
-      const label = name || 'workflow-audio'
-      return { domain: 'audio', id: id || label, name: label, fileName: label, sourcePath: path }
+    .filter(hasMusic)
+    .map(clip => {
+      const label = clip.name || 'workflow-audio'
+      return { domain: 'audio', id: clip.id || label, name: label, fileName: label, ...musicOf(clip) }
     })
 }
 
-/** As others get it. Places on this computer tell the name of its user; the files are found again by the clips' ids. */
-export function withoutMusicPlaces(script: WorkflowScript): WorkflowScript {
-  const audios = getAudios(script).map(withoutPlace)
+export function hasMusic({ path, url }: WorkflowAudioClip): boolean {
+  return path !== '' || url.startsWith('data:')
+}
+
+/** Returns the music's path, or its content if an earlier version has stored it in the clip. */
+export function musicOf({ path, url }: WorkflowAudioClip): { readonly sourcePath: string; readonly dataUrl?: string } {
+  return path ? { sourcePath: path } : { sourcePath: '', dataUrl: url }
+}
+
+/**
+ * Removes the paths of music, since they can contain the user's Windows name. Importing launchers find the files by the
+ * clips' ids.
+ */
+export function withoutMusicPaths(script: WorkflowScript): WorkflowScript {
+  const audios = getAudios(script).map(withoutMusicPath)
   return { ...script, audios, audio: audios[0] ?? null }
 }
 
-export function withoutPlace(clip: WorkflowAudioClip): WorkflowAudioClip {
-  const { installedPath: _, ...meta } = recordOf(clip.meta)
-  const isElsewhere = /^(file|blob):/i.test(clip.url)
-  return { ...clip, path: '', url: isElsewhere ? '' : clip.url, ...('meta' in clip && { meta }) }
+export function withoutMusicPath({ dataUrl: _, ...clip }: WorkflowAudioClip): WorkflowAudioClip {
+  const { installedPath: _place, ...meta } = recordOf(clip.meta)
+  return { ...clip, path: '', url: '', ...('meta' in clip && { meta }) }
 }

@@ -1,25 +1,25 @@
 import { CPAssetPolicy } from '../asset-policy.ts'
 import type { Panel } from '../panel.ts'
 import type { TabResource } from '../resource.ts'
-import { type AssetPlaces, assetOf, type BundleAsset, placesIn } from './bundle-assets.ts'
+import { type AssetContext, assetContextOf, assetOf, type BundleAsset } from './bundle-assets.ts'
 import { kindOfModel, type ModelKind } from './model-files.ts'
 import { type ResourceConfig, resourceConfigOf } from './resource-configs.ts'
 import { sceneItems } from './workflows/scene-files.ts'
 
-/** Everything that the resources of a bundle need on another computer, each once. */
+/** Collects the assets and settings that resources need on another computer, without duplicates. */
 export class BundleContents {
   readonly #panel: Pick<Panel, 'getTab'>
-  readonly #places: AssetPlaces
+  readonly #context: AssetContext
   readonly #assets = new Map<string, BundleAsset>()
   readonly #configs = new Map<string, ResourceConfig>()
-  /** The files of others stay at home. */
+  /** Only models of these kinds are added to the bundle. */
   includedModels: readonly ModelKind[] = ['plain']
-  /** The model that the expressions belong to, whether or not its files go along. */
+  /** The model of the bundle's expressions, even if its files aren't in the bundle. */
   expressionModel: { readonly id: string; readonly name: string } | undefined
 
   constructor(panel: Pick<Panel, 'getTab' | 'modelInfo'>) {
     this.#panel = panel
-    this.#places = placesIn(panel)
+    this.#context = assetContextOf(panel)
   }
 
   get assets(): readonly BundleAsset[] {
@@ -30,43 +30,46 @@ export class BundleContents {
     return [...this.#configs.values()]
   }
 
-  /** A resource may forbid that its file travels; what refers to it still does. */
-  take(tabId: string, resource: TabResource): void {
+  /** Adds a resource. Some resources forbid to share their file: then only their settings are added. */
+  add(tabId: string, resource: TabResource): void {
     if (!CPAssetPolicy.canExportResource(resource)) return
-    this.#take(tabId, resource, asset => CPAssetPolicy.canBundleAsset(resource, asset))
+    this.#addResource(tabId, resource, asset => CPAssetPolicy.canBundleAsset(resource, asset))
   }
 
-  /** The user brings his whole panel elsewhere: nothing stays behind but the models that he leaves out. */
-  takeWhole(tabId: string, resource: TabResource): void {
-    this.#take(tabId, resource, () => true)
+  /**
+   * Adds a resource with its file in any case, for an export of the whole control panel. Only models can still be left
+   * out.
+   */
+  addWithFile(tabId: string, resource: TabResource): void {
+    this.#addResource(tabId, resource, () => true)
   }
 
-  #take(tabId: string, resource: TabResource, mayTravel: (asset: BundleAsset) => boolean): void {
-    const asset = assetOf(tabId, resource, this.#places)
-    if (asset && this.#isIncluded(asset) && mayTravel(asset)) this.takeAsset(asset)
+  #addResource(tabId: string, resource: TabResource, canShare: (asset: BundleAsset) => boolean): void {
+    const asset = assetOf(tabId, resource, this.#context)
+    if (asset && this.#isIncluded(asset) && canShare(asset)) this.addAsset(asset)
     if (asset && resource.type === 'expression') this.expressionModel = { id: asset.id, name: asset.name }
-    this.#takeConfig(tabId, resource)
+    this.#addConfig(tabId, resource)
     const items = resource.type === 'itemScene' ? sceneItems(this.#panel, [resource]) : []
-    for (const item of items) this.#take('items', item, mayTravel)
+    for (const item of items) this.#addResource('items', item, canShare)
   }
 
   #isIncluded({ domain, id }: BundleAsset): boolean {
     return domain !== 'models' || this.includedModels.includes(kindOfModel(this.#panel, id))
   }
 
-  takeAsset(asset: BundleAsset): void {
+  addAsset(asset: BundleAsset): void {
     const key = assetKey(asset)
     if (!this.#assets.has(key)) this.#assets.set(key, asset)
   }
 
-  #takeConfig(tabId: string, resource: TabResource): void {
+  #addConfig(tabId: string, resource: TabResource): void {
     const config = resourceConfigOf(this.#panel, tabId, resource)
     const key = `${config?.domain}:${config?.id}`
     if (config && !this.#configs.has(key)) this.#configs.set(key, config)
   }
 }
 
-/** Two clips of one name can play different files. */
+/** Clips are told apart by their id, since two clips with the same name can have different files. */
 function assetKey({ domain, id, fileName, vtsModelName, sourcePath }: BundleAsset): string {
   const names = domain === 'audio' ? [id] : [fileName, vtsModelName, id, sourcePath]
   return `${domain}:${names.find(Boolean) ?? ''}`

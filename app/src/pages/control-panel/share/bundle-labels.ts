@@ -1,8 +1,8 @@
 import { kindOfTab } from '../tab-definitions.ts'
 
-/** What people call the kinds of bundles. The texts are translated where they are shown. */
+/** Names of tabs and bundle types for messages, in Chinese. They are translated when a message is shown. */
 
-/** The others are called as their cards are. */
+/** Other tabs are called like their cards. */
 const tabs: Readonly<Record<string, string>> = { expressions: '按键表情', postfx: '后处理效果', workflow: '工作流' }
 
 export function describeTab(tabId: unknown): string {
@@ -17,7 +17,7 @@ const kinds: Readonly<Record<string, string>> = {
   cp_control_panel_share: '整个中控台分享包',
 }
 
-/** Of the manifest's own type where none is given. */
+/** Returns the name of a bundle's type. Uses the manifest's type if `type` is missing. */
 export function describeBundleType(
   type: unknown,
   manifest: { readonly type?: unknown; readonly tabId?: unknown } = {},

@@ -6,11 +6,11 @@ import { reasonOf } from '../../../services/user-language.ts'
 import { VtsStart } from '../../../services/vts-start.ts'
 import { showSuccess, showWarning } from '../../../utils/toast.ts'
 import { askBeforeRestart } from '../live/ask-before-restart.ts'
-import { uncovered } from './busy.ts'
+import { withoutOverlay } from './busy-overlay.ts'
 
 /**
- * VTube Studio sees encrypted models only once they are on the virtual drive, and new ones when it starts anew. Does nothing
- * for a bundle without any.
+ * Starts the encrypted models of a bundle, if there are any. VTube Studio sees them only on the virtual drive, and
+ * finds new ones only when it starts.
  */
 export async function maybeLaunchImportedEncryptedModels(
   { imported, skipped }: Pick<ImportedShare, 'imported' | 'skipped'>,
@@ -19,7 +19,7 @@ export async function maybeLaunchImportedEncryptedModels(
   const folder = configService.getVtsPath()
   const isEncrypted = (asset: ImportedShare['imported'][number]) => asset.installedAsEncryptedModel
   if (!folder || ![...imported, ...skipped].some(isEncrypted)) return
-  if (imported.some(isEncrypted) && !(await uncovered(() => askBeforeRestart('newModels')))) return
+  if (imported.some(isEncrypted) && !(await withoutOverlay(() => askBeforeRestart('newModels')))) return
   showSuccess(notice)
   try {
     const answer = await new VtsStart(folder).launchAllModels()

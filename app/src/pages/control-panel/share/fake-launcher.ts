@@ -3,10 +3,10 @@ import { bridge } from '../../../services/fake-bridge.ts'
 import type { HotkeyRecord, Panel, TabId } from '../panel.ts'
 import type { WorkflowScript } from '../workflow/workflow-records.ts'
 
-/** The first page waits until all modules are read, which no test should run out of time over. */
+/** Loads all modules before the first test, which would otherwise run into its time limit. */
 beforeAll(async () => void (await newLauncher()))
 
-/** What VTube Studio has on that computer. */
+/** Files and model that VTube Studio has on a simulated computer. */
 export interface Computer {
   readonly items?: readonly string[]
   readonly backgrounds?: readonly string[]
@@ -14,14 +14,14 @@ export interface Computer {
 }
 
 /**
- * For tests: the page of a launcher on a computer of its own, with all tabs that can be shared. Each call begins a new page,
- * whose user has set up nothing; the modules of the one before go on with what they had.
+ * For tests: a launcher's page with all tabs that can be shared, and without any settings of the user. Each call
+ * creates another launcher. Earlier ones can still be used.
  */
 export async function newLauncher({ items = [], backgrounds = [], modelID = 'kohaku' }: Computer = {}) {
   vi.resetModules()
-  // The main process stays the same one
+  // All launchers share one simulated main process
   vi.doMock('../../../services/fake-bridge.ts', () => ({ bridge }))
-  // Templates want a tree walker. The page before may still draw meanwhile
+  // Templates need a tree walker. An earlier page may still be drawing
   vi.stubGlobal('document', { getElementById: () => null, createTreeWalker: () => ({}) })
   bridge.reset({
     cpGetItems: { success: true, items: items.map(itemOf), itemScenes: [] },
@@ -75,7 +75,7 @@ export async function newLauncher({ items = [], backgrounds = [], modelID = 'koh
     tab,
     userData: cpUserData,
     workflows: () => tab('workflow').store.listScripts(),
-    /** All that the user has set up. */
+    /** Returns everything that the user has set up. */
     belongings: () => structuredClone({ ...cpStateStore.state, ui: null }),
     addWorkflow(workflow: Partial<WorkflowScript> | object) {
       const { store } = tab('workflow')

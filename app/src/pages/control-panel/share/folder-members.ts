@@ -1,6 +1,6 @@
 import type { TabResource } from '../resource.ts'
 
-/** Puts behind each folder what is filed in it. Nothing comes twice, and folders inside are not opened. */
+/** Inserts each folder's members after it, without duplicates. Folders within folders are not opened. */
 export function withFolderMembers(
   resources: readonly TabResource[],
   membersOf: (folder: TabResource) => readonly TabResource[],

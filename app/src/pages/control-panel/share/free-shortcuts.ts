@@ -2,7 +2,10 @@ import { recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
 import { bindingsOf } from '../shortcuts/bindings.ts'
 import * as WorkflowShortcutSupport from '../shortcuts/shortcut-support.ts'
 
-/** A tab's configuration without the key combinations that do something here already: on air they must go on doing it. */
+/**
+ * Removes shortcuts from imported settings if the user already uses them, so that their own keep working while they
+ * stream.
+ */
 export function withFreeShortcuts(configuration: unknown): UnknownRecord {
   const given = recordOf(configuration)
   const data = recordOf(given.data)

@@ -7,10 +7,10 @@ import type { BundleImport, Panel, TabId } from '../panel.ts'
 import type { CPTabBase } from '../tab-base.ts'
 import { describeBundleType, describeTab } from './bundle-labels.ts'
 
-/** What the main process answers about a chosen file. */
+/** The main process's answer for a file that the user has chosen. */
 export type ChosenBundle = object
 
-/** Brings a bundle that was opened in the wrong place to the right one, if the user agrees. */
+/** Imports a bundle that was opened in the wrong tab into the right one, if the user agrees. */
 export async function redirectBundle(
   owner: CPTabBase | Panel,
   bundle: ChosenBundle,
@@ -18,7 +18,7 @@ export async function redirectBundle(
 ): Promise<void> {
   const bundlePath = selectedPath(bundle)
   if (!bundlePath || !(await confirmRedirect(bundle, expectedLabel))) return warnMismatch(bundle, expectedLabel)
-  await importAtItsPlace('cp' in owner ? owner.cp : owner, bundle, bundlePath, expectedLabel)
+  await importByType('cp' in owner ? owner.cp : owner, bundle, bundlePath, expectedLabel)
 }
 
 export function confirmRedirect(bundle: ChosenBundle, expected: string): Promise<boolean> {
@@ -30,8 +30,11 @@ export function warnMismatch(bundle: ChosenBundle, expected: string): void {
   showWarning(i18n.t('cp.share.wrongPlaceRefused', { found: labelOf(bundle), expected }))
 }
 
-/** The file is opened anew, and a second surprise only warned of. */
-export async function importAtItsPlace(
+/**
+ * Imports the bundle where its type belongs. Opens the file again. If its type is still unexpected, only a warning is
+ * shown.
+ */
+export async function importByType(
   panel: Panel,
   bundle: ChosenBundle,
   bundlePath: string,

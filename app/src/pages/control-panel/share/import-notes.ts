@@ -2,16 +2,16 @@ import { recordOf, recordsIn, textOf } from '../../../../../shared/records.ts'
 import type { ImportedShare } from '../../../../bridge/control-panel.ts'
 import { i18n } from '../../../services/i18n.ts'
 import type { Panel } from '../panel.ts'
-import { lackText } from './outcome.ts'
+import { missingText } from './outcome.ts'
 
 type Share = Pick<ImportedShare, 'manifest' | 'imported' | 'skipped' | 'unread'>
 
-/** What the user must know of a bundle that was taken in. */
+/** Returns the messages that the user should see after an import. */
 export function notesOn(panel: Pick<Panel, 'getTab' | 'modelInfo'>, share: Share): readonly string[] {
-  return [lackText('cp.share.unknownFiles', share.unread), ...modelNotes(panel, share)]
+  return [missingText('cp.share.unknownFiles', share.unread), ...modelNotes(panel, share)]
 }
 
-/** Expressions show only while their model is on stage. */
+/** Says which model an imported expression needs, since expressions work only while their model is loaded. */
 function modelNotes(panel: Pick<Panel, 'getTab' | 'modelInfo'>, share: Share): readonly string[] {
   const models = panel.getTab('models')?.listWorkflowResources() ?? []
   const { id, name } = expressionModelOf(share)
@@ -22,11 +22,14 @@ function modelNotes(panel: Pick<Panel, 'getTab' | 'modelInfo'>, share: Share): r
   const isMissing = models.length > 0 && !known && !isComing
   return [
     i18n.t('cp.share.expressionsOf', { name: modelName }),
-    lackText('cp.share.notHere', isMissing ? [modelName] : []),
+    missingText('cp.share.notHere', isMissing ? [modelName] : []),
   ]
 }
 
-/** Bundles of earlier versions tell it by the one model that came along, or by that of the folders. */
+/**
+ * Returns the model of a bundle's expressions. Earlier versions don't name it: then it is the bundle's only model, or
+ * the one that its folders belong to.
+ */
 export function expressionModelOf({ manifest, imported, skipped }: Omit<Share, 'unread'>) {
   const { expressionModel, resourceConfigs, folderKey } = manifest
   const given = recordOf(expressionModel)

@@ -1,20 +1,20 @@
 import { html } from 'lit-html'
-import { withoutMusicPlaces } from '../../../../../shared/foreign-music.ts'
-import { isBoundless } from '../../../../../shared/outside-records.ts'
+import { withoutMusicPaths } from '../../../../../shared/foreign-music.ts'
+import { isTooLarge } from '../../../../../shared/outside-records.ts'
 import { recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
 import { showModal } from '../../../components/modal.ts'
 import { i18n } from '../../../services/i18n.ts'
 
-/** What stands in a chosen manifest. Rejects when it is none that could be taken in. */
+/** Reads the manifest from a JSON file. Rejects if the file isn't a manifest or is too large. */
 export async function manifestIn(file: Blob): Promise<UnknownRecord> {
   const manifest: unknown = JSON.parse(await file.text())
-  if (isBoundless(manifest)) throw new Error('The manifest holds more than anybody could use')
-  return recordOf(withoutMusicPlaces(manifest))
+  if (isTooLarge(manifest)) throw new Error('The manifest holds more than anybody could use')
+  return recordOf(withoutMusicPaths(manifest))
 }
 
-/** Lets the user choose a file with a manifest alone. Null when he backs out. */
+/** Lets the user choose a JSON file with a manifest but no other files. Null if they cancel. */
 export async function chooseJsonFile(): Promise<File | null> {
-  // Browsers open a file chooser only right after a click, and the first dialog may have taken its time
+  // Browsers open a file dialog only shortly after a click, and the previous dialog may have taken too long
   if (navigator.userActivation.isActive) return openChooser()
   const chosen = await showModal<Promise<File | null>>({
     layer: 'cp-dialog-overlay',

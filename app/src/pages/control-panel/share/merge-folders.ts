@@ -1,60 +1,83 @@
-import { comparable, recordsIn, type UnknownRecord } from '../../../../../shared/records.ts'
+import { comparable, recordsIn, trimmedText, type UnknownRecord, valuesIn } from '../../../../../shared/records.ts'
 import { type CPFolderStore, type Folder, newFolderId } from '../folder-store.ts'
 import { kindOfTab } from '../tab-definitions.ts'
-import type { Names } from './names-here.ts'
+import type { ImportedNames } from './imported-names.ts'
 
-/** Where somebody else's folders go. */
-interface FolderPlace {
+/** The folders of a tab into which others are merged. */
+interface FolderTarget {
   readonly tabId: string
   readonly store: CPFolderStore
   readonly key: string
 }
 
 /**
- * Files the members as they were. The user's own folders stay as they are: only where folders do nothing but sort, those of
- * one name become one. Gives the ids that the folders of the bundle have here, where they differ.
+ * Adds imported folders with their members. In tabs whose folders can be run, a folder with the same name but other
+ * members is added beside the user's own. In other tabs the two are merged. Returns the new ids of folders that got
+ * another id.
  */
-export function mergeFolders(place: FolderPlace, given: unknown): Names {
-  const { store, key } = place
+export function mergeFolders(target: FolderTarget, given: unknown): ImportedNames {
+  const { store, key } = target
   const folders = recordsIn(given).filter(({ name }) => comparable(name) !== '')
   const ids = new Map<string, string>()
   for (const folder of folders) {
-    const here = folderHere(place, folder) ?? newFolder(place, folder)
-    store.setMembers(key, here.id, united(store.getMembers(key, here.id), folder.members))
-    if (here.id !== folder.id) ids.set(String(folder.id), here.id)
+    const existing = findFolder(target, folder) ?? newFolder(target, folder)
+    store.setMembers(key, existing.id, mergedMembers(store.getMembers(key, existing.id), folder.members))
+    if (existing.id !== folder.id) ids.set(String(folder.id), existing.id)
   }
   return ids
 }
 
-/** One that came with an earlier import, or makes no difference. */
-function folderHere({ tabId, store, key }: FolderPlace, { id, name, members }: UnknownRecord): Folder | undefined {
+function findFolder({ tabId, store, key }: FolderTarget, given: UnknownRecord): Folder | undefined {
   const folders = store.getFolders(key)
-  const ofThatName = folders.filter(folder => comparable(folder.name) === comparable(name))
-  const wanted = united([], members).toSorted().join('\n')
-  const holdsTheSame = (folder: Folder) => store.getMembers(key, folder.id).toSorted().join('\n') === wanted
-  const isAlike = kindOfTab(tabId)?.runsFolders ? holdsTheSame : () => true
-  return folders.find(folder => folder.id === id) ?? ofThatName.find(isAlike)
+  if (kindOfTab(tabId)?.runsFolders) return sameFolder(folders, ({ id }) => store.getMembers(key, id), given)
+  const ofThatName = folders.find(({ name }) => comparable(name) === comparable(given.name))
+  return folders.find(({ id }) => id === given.id) ?? ofThatName
 }
 
-/** With the id that it had, by which a later import finds it. */
-function newFolder({ store, key }: FolderPlace, { id, name, triggerEnabled }: UnknownRecord): Folder {
+/** Finds a folder with the same members that has the same id or name, or an id from an earlier import. */
+export function sameFolder(
+  folders: readonly Folder[],
+  membersOf: (folder: Folder) => readonly string[],
+  { id, name, members }: UnknownRecord,
+): Folder | undefined {
+  const contentOf = (list: readonly string[]) => list.toSorted().join('\n')
+  const wanted = contentOf(mergedMembers([], members))
+  const isNamesake = (folder: Folder) =>
+    folder.id === id || folder.id.startsWith(`${id}_`) || comparable(folder.name) === comparable(name)
+  return folders.find(folder => isNamesake(folder) && contentOf(membersOf(folder)) === wanted)
+}
+
+function newFolder({ store, key }: FolderTarget, { id, name, triggerEnabled }: UnknownRecord): Folder {
+  const folders = store.getFolders(key)
   const folder = store.addFolder(key, {
-    id: typeof id === 'string' && id !== '' && !(id in {}) ? id : newFolderId(),
-    name: freeFolderName(store.getFolders(key), String(name).trim()),
+    id: freeFolderId(folders, id),
+    name: freeFolderName(folders, String(name).trim()),
   })
   if (triggerEnabled !== undefined) folder.triggerEnabled = triggerEnabled !== false
   return folder
 }
 
+/** Returns the wanted id, with a number if it is in use. Later imports find the folder by it. */
+export function freeFolderId(folders: readonly Folder[], wanted: unknown): string {
+  // Member lists are stored by folder id, and a member of all objects such as `constructor` would break them
+  if (typeof wanted !== 'string' || wanted === '' || wanted in {}) return newFolderId()
+  const used = new Set(folders.map(({ id }) => id))
+  let id = wanted
+  for (let number = 2; used.has(id); number += 1) id = `${wanted}_${number}`
+  return id
+}
+
 export function freeFolderName(folders: readonly Folder[], wanted: string): string {
-  const taken = new Set(folders.map(({ name }) => comparable(name)))
+  const used = new Set(folders.map(({ name }) => comparable(name)))
   let name = wanted
-  for (let number = 2; taken.has(comparable(name)); number += 1) name = `${wanted} ${number}`
+  for (let number = 2; used.has(comparable(name)); number += 1) name = `${wanted} ${number}`
   return name
 }
 
-/** First those that are there, then the new ones. */
-export function united(members: readonly string[], given: unknown): readonly string[] {
-  const added = (Array.isArray(given) ? given : []).map(member => String(member ?? '').trim()).filter(Boolean)
+/** Returns the existing members followed by the new ones, without duplicates. */
+export function mergedMembers(members: readonly string[], given: unknown): readonly string[] {
+  const added = valuesIn(given)
+    .map(member => trimmedText(member))
+    .filter(Boolean)
   return [...new Set([...members, ...added])]
 }

@@ -7,47 +7,50 @@ import { reasonOf } from '../../../services/user-language.ts'
 import { showWarning } from '../../../utils/toast.ts'
 import type { BundleImport, Panel } from '../panel.ts'
 import type { CPTabBase } from '../tab-base.ts'
-import { whileTransferring } from './busy.ts'
+import { whileTransferring } from './busy-overlay.ts'
 import { actualManifest, actualType, redirectBundle, warnMismatch } from './import-coordinator.ts'
-import { namesOfFiles, withNamesHere } from './names-here.ts'
-import { forgetUnfinishedImport } from './unfinished-import.ts'
+import { namesOfFiles, withImportedNames } from './imported-names.ts'
+import { clearUnfinishedImport } from './unfinished-import.ts'
 
-/** What can be taken in at one place. */
-export interface BundleWish {
+/** The kind of bundle that can be imported in one place. */
+export interface BundleRequest {
   readonly title: string
   readonly busyText: string
   readonly types: readonly string[]
   readonly tabId?: string
-  /** What people call it, when they have chosen something else. */
+  /** Name of this kind of bundle, for the message when the user has chosen another. */
   readonly label: string
 }
 
 /**
- * Lets the user choose a bundle, has its files installed, and hands it over to be taken in. Gives true for a manifest
- * without any files, which is still to be read.
+ * Lets the user choose a bundle, installs its files, and passes it to `applyBundle`. Returns true if the file is a
+ * manifest without other files, which the caller must still import.
  */
 export async function importBundleFile(
   owner: CPTabBase | Panel,
-  wish: BundleWish,
+  request: BundleRequest,
   options: BundleImport,
-  takeIn: (share: ImportedShare) => Promise<void>,
+  applyBundle: (share: ImportedShare) => Promise<void>,
 ): Promise<boolean> {
   try {
-    const opened = await openBundle(owner, wish, options)
-    if (opened && opened !== 'manifest file') await cpStateStore.together(() => takeIn(opened))
+    const opened = await openBundle(owner, request, options)
+    if (opened && opened !== 'manifest file') await cpStateStore.together(() => applyBundle(opened))
     return opened === 'manifest file'
   } finally {
-    await forgetUnfinishedImport()
+    await clearUnfinishedImport()
   }
 }
 
-/** Null when there is nothing more to do: he backed out, went with the bundle to where it belongs, or knows why not. */
+/**
+ * Null when nothing is left to import here: the user cancelled, the bundle was imported elsewhere, or a message has
+ * explained the problem.
+ */
 async function openBundle(
   owner: CPTabBase | Panel,
-  wish: BundleWish,
+  request: BundleRequest,
   { bundlePath: bundle_path, skipMismatchRedirect = false }: BundleImport,
 ): Promise<ImportedShare | 'manifest file' | null> {
-  const { title, busyText, types, tabId: expected_tab_id } = wish
+  const { title, busyText, types, tabId: expected_tab_id } = request
   const answer = await whileTransferring(busyText, () =>
     apiService.cpImportShare({
       title,
@@ -59,34 +62,34 @@ async function openBundle(
   if (answer.cancelled) return null
   if (answer.success && answer.jsonOnly) return 'manifest file'
   const type = actualType(answer)
-  const isWanted = isWantedBy(wish, type, actualManifest(answer))
+  const isWanted = matchesRequest(request, type, actualManifest(answer))
   if (answer.success && isWanted) {
-    warnOfHidden(answer)
-    return underNamesHere(answer)
+    warnAboutProtectedAssets(answer)
+    return withInstalledNames(answer)
   }
   if (type === '' || isWanted) showWarning(reasonOf(answer) || i18n.t('cp.share.importFailed'))
-  else if (skipMismatchRedirect) warnMismatch(answer, wish.label)
-  else await redirectBundle(owner, answer, wish.label)
+  else if (skipMismatchRedirect) warnMismatch(answer, request.label)
+  else await redirectBundle(owner, answer, request.label)
   return null
 }
 
-function isWantedBy({ types, tabId }: BundleWish, type: string, manifest: UnknownRecord): boolean {
+function matchesRequest({ types, tabId }: BundleRequest, type: string, manifest: UnknownRecord): boolean {
   return types.includes(type) && (!tabId || manifest.tabId === tabId)
 }
 
-/** Installed, but VTube Studio does not see them. */
-function warnOfHidden({ protectedProblem }: ImportedShare): void {
+/** Warns about encrypted assets that are installed but that VTube Studio can't see. */
+function warnAboutProtectedAssets({ protectedProblem }: ImportedShare): void {
   if (!protectedProblem) return
   console.warn('[CP] protected assets of the bundle:', protectedProblem)
   showWarning(i18n.t('livePresets.protectedAssetFailed'))
 }
 
-function underNamesHere(share: ImportedShare): ImportedShare {
+function withInstalledNames(share: ImportedShare): ImportedShare {
   const names = namesOfFiles([...share.imported, ...share.skipped])
-  return { ...share, manifest: withNamesHere(share.manifest, names) }
+  return { ...share, manifest: withImportedNames(share.manifest, names) }
 }
 
-/** A manifest that came alone. */
+/** Returns a manifest that has no files as if it had come in a bundle. */
 export function withoutFiles(manifest: UnknownRecord): ImportedShare {
   return { bundleType: '', expectedType: '', manifest, imported: [], skipped: [], importedCount: 0, skippedCount: 0 }
 }

@@ -11,15 +11,15 @@ import * as domains from '../publish/ids/domains.ts'
 import * as packageNames from '../publish/ids/package-names.ts'
 import { livePresetPayloadPath } from '../publish/ids/payload-path.ts'
 import * as sceneParts from '../publish/ids/scene-parts.ts'
-import { safeFileName, shortHash, slug, stableIdentityToken } from '../publish/ids/texts.ts'
+import { safeFileName, shortHash, slug, stableIdentityToken } from '../publish/ids/slug.ts'
 import { livePresetPublishLayout } from '../publish/layout.ts'
 import { buildLivePresetAssetRegistry } from '../publish/manifest/asset-registry.ts'
 import { buildLivePresetManifest } from '../publish/manifest/build-manifest.ts'
 import { buildLivePresetWorkflow } from '../publish/manifest/package-workflow.ts'
-import * as assetMemory from '../publish/memory/asset-memory.ts'
-import * as officialRules from '../publish/memory/official-rules.ts'
-import * as publishMeta from '../publish/memory/publish-meta.ts'
 import { exportLivePresetPackage } from '../publish/publisher.ts'
+import * as assetMemory from '../publish/storage/asset-rules.ts'
+import * as officialRules from '../publish/storage/official-rules.ts'
+import * as publishMeta from '../publish/storage/publish-meta.ts'
 import type { CPTabBase } from '../tab-base.ts'
 import type { WorkflowScript } from '../workflow/workflow-records.ts'
 import { describeBundleType, describeTab } from './bundle-labels.ts'
@@ -52,7 +52,7 @@ const CPShareImportCoordinator = {
   selectedPath,
   actualType,
   actualManifest,
-  /** The entry where the bundle was opened has nothing more to do. */
+  /** Returns true, which tells published callers that the bundle has been dealt with. */
   redirect: (...bundle: Parameters<typeof redirectBundle>) => redirectBundle(...bundle).then(() => true),
   confirmRedirect: (_owner: unknown, ...bundle: Parameters<typeof confirmRedirect>) => confirmRedirect(...bundle),
   warnMismatch,
@@ -133,5 +133,5 @@ function namesIn({ store }: ShareHost): ReadonlySet<string> {
   return new Set(store.state.scripts.map(({ name }) => name))
 }
 
-/** Names under which outsiders reach bundles and packages. Inner code calls the functions themselves. */
+/** Names under which scripts from outside reach bundles and packages. The launcher's own code imports the functions. */
 Object.assign(globalThis, { CPShareImportCoordinator, WorkflowShareService })

@@ -6,7 +6,7 @@ import { type CardTabId, kindOfTab } from '../tab-definitions.ts'
 
 type Tabs = Pick<Panel, 'getTab'>
 
-/** Reads anew what the tabs show, so that a bundle refers to what there is now. What cannot be read stays as it was. */
+/** Reloads the tabs' lists before an export or import. A list that can't be loaded stays as it was. */
 export async function readListsOf(panel: Tabs, tabIds: Iterable<string>): Promise<void> {
   const kinds = [...new Set(tabIds)].flatMap(tabId => kindOfTab(tabId) ?? [])
   await Promise.allSettled(kinds.map(({ tabId }) => readers[tabId]?.(panel)))
@@ -14,7 +14,9 @@ export async function readListsOf(panel: Tabs, tabIds: Iterable<string>): Promis
 
 const options = { force: true, silent: true }
 
-/** Hotkeys come with the model on stage, and cameras are the launcher's own. */
+/**
+ * Null if there is nothing to load: expressions come with the current model, and cameras are stored by the launcher.
+ */
 const readers: { readonly [Id in CardTabId]: ((panel: Tabs) => Promise<unknown> | undefined) | null } = {
   expressions: null,
   models: panel => panel.getTab('models')?._fetchModels(options),
@@ -24,21 +26,21 @@ const readers: { readonly [Id in CardTabId]: ((panel: Tabs) => Promise<unknown> 
   cameras: null,
 }
 
-/** Those of whose cards nothing is known, since VTube Studio does not answer. */
-export async function unreadTabs(panel: Tabs, tabIds: readonly TabId[]): Promise<readonly TabId[]> {
-  const isEmpty = (tabId: TabId) => {
-    const cards = panel.getTab(tabId)?.listWorkflowResources() ?? []
+/** Returns the tabs whose cards are unknown because VTube Studio doesn't answer. */
+export async function unavailableTabs(panel: Tabs, tabIds: Iterable<string>): Promise<readonly string[]> {
+  const isEmpty = (tabId: string) => {
+    const cards = panel.getTab(tabId as TabId)?.listWorkflowResources() ?? []
     const kind = kindOfTab(tabId)
-    // Cameras are the launcher's own
+    // Cameras are stored by the launcher, so their list is always known
     return kind !== undefined && tabId !== 'cameras' && cards.every(({ type }) => type !== kind.itemType)
   }
-  const empty = tabIds.filter(isEmpty)
+  const empty = [...new Set(tabIds)].filter(isEmpty)
   if (empty.length === 0) return []
   const answer = await apiService.cpGetHotkeys()
   return answer.success || isNobodyOnStage(answer) ? [] : empty
 }
 
-/** As last known, while the backend does not answer. */
+/** Returns the colour overlays. If the backend doesn't answer, returns the last known ones. */
 export async function readOverlays(): Promise<typeof coLightStore.presets> {
   const answer = await apiService.cpCoListPresets()
   if (answer.success) coLightStore.setPresets(answer.all)

@@ -3,7 +3,7 @@ import { cameraStoreInstance } from '../cameras/camera-store.ts'
 import type { Panel } from '../panel.ts'
 import type { TabResource } from '../resource.ts'
 
-/** How the user has set something up, for the control panel of somebody else. Live-preset packages carry them too. */
+/** Settings for one card or folder, as bundles and live-preset packages contain them. */
 export type ResourceConfig = Readonly<{
   domain: string
   id: string
@@ -14,12 +14,13 @@ export type ResourceConfig = Readonly<{
   source?: string
 }>
 
-/** Null for what is nothing but a file, or has no settings. */
+/** Returns null if the resource has no settings. */
 export function resourceConfigOf(
   panel: Pick<Panel, 'getTab'>,
   tabId: string,
   resource: TabResource,
 ): ResourceConfig | null {
+  if (resource.isGone) return null
   const { id, type, raw } = resource
   const copied = (domain: string) => ({ domain, id, type, data: structuredClone(recordOf(raw)) })
   switch (`${tabId}:${type}`) {

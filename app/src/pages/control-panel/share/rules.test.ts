@@ -6,14 +6,16 @@ vi.mock('../../../utils/toast.ts')
 
 import { useTexts } from '../../../i18n/use-texts.ts'
 import { cameraStoreInstance } from '../cameras/camera-store.ts'
+import { CPFolderStore } from '../folder-store.ts'
 import type { TabResource } from '../resource.ts'
 import { normalizedScript } from '../workflow/normalize.ts'
 import { WorkflowScriptStore } from '../workflow/script-store.ts'
 import { applyCameraConfigs } from './apply-cameras.ts'
-import { sameOverlay } from './apply-overlays.ts'
+import { applyOverlayConfigs, sameOverlay } from './apply-overlays.ts'
 import { assetOf } from './bundle-assets.ts'
 import { warnMismatch } from './import-coordinator.ts'
-import { glanceAtModelKinds } from './model-files.ts'
+import { mergeFolders } from './merge-folders.ts'
+import { readModelKindsBriefly } from './model-files.ts'
 import { Selection } from './selection-dialog.ts'
 import { freeName } from './workflows/imported-copy.ts'
 import { cleanLivePresetWorkflowName, livePresetModelSpecificSummary } from './workflows/live-preset-facts.ts'
@@ -90,12 +92,43 @@ test('two colour overlays are the same by their id or by their light', () => {
   expect(sameOverlay([rose], { id: 'custom_1', name: 'Mine' })).toBe(rose)
 })
 
+test('a light that cannot be saved is told', async () => {
+  bridge.reset({
+    cpCoListPresets: { success: true, all: [] },
+    cpCoSaveCustom: { success: false, error: 'The disk is full' },
+  })
+  await applyOverlayConfigs([{ domain: 'colorOverlay', data: { id: 'rose', name: 'Rose' } }])
+  expect(bridge.journal).toContain('warning Rose: The disk is full')
+})
+
 test('a camera folder whose id means something else to every object is left out', () => {
   const folder = (id: string) => ({ domain: 'cameras', type: 'cameraFolder', id, name: id, data: {} })
   applyCameraConfigs(['constructor', 'tour'].map(folder))
   expect(cameraStoreInstance.getFolders().map(({ id }) => [id, cameraStoreInstance.getMembers(id)])).toEqual([
     ['tour', []],
   ])
+})
+
+test('a folder that comes back with more in it leaves the own one as it was, if a click runs all of it', () => {
+  const stores = { items: new CPFolderStore('items'), backgrounds: new CPFolderStore('backgrounds') }
+  const key = '__global__'
+  const give = {
+    items: (folder: object) => mergeFolders({ tabId: 'items', store: stores.items, key }, [folder]),
+    backgrounds: (folder: object) => mergeFolders({ tabId: 'backgrounds', store: stores.backgrounds, key }, [folder]),
+    cameras: (data: object) => applyCameraConfigs([{ domain: 'cameras', type: 'cameraFolder', data }]),
+  }
+  const [own, grown] = [['one'], ['one', 'two']].map(members => ({ id: 'mine', name: 'Mine', members }))
+  const names = Object.values(give).map(take =>
+    [own, grown, grown, own].map(folder => [...take(folder ?? {}).values()]),
+  )
+  expect(names).toEqual([
+    [[], ['mine_2'], ['mine_2'], []],
+    [[], [], [], []],
+    [[], ['mine_2'], ['mine_2'], []],
+  ])
+  const membersIn = (store: CPFolderStore) => store.getFolders(key).map(({ id }) => store.getMembers(key, id))
+  expect(Object.values(stores).map(membersIn)).toEqual([[['one'], ['one', 'two']], [['one', 'two']]])
+  expect(['mine', 'mine_2'].map(id => cameraStoreInstance.getMembers(id))).toEqual([['one'], ['one', 'two']])
 })
 
 test('a folder is ticked as its workflows are', () => {
@@ -193,7 +226,7 @@ test('imported workflows join folders of the same name, below what the user has'
   const newIds = new Map([one, two, three].map(script => [`old ${script?.name}`, script?.id ?? '']))
   const folders = [
     { id: 'f', name: ' Show ', scriptIds: ['old one', 'gone'] },
-    // As some versions file them
+    // Some versions store members under this name
     { id: 'new', name: 'New', children: ['old two'] },
     { id: 'nameless', scriptIds: ['old three'] },
   ]
@@ -215,6 +248,6 @@ test('imported workflows join folders of the same name, below what the user has'
 test('whoever wants to share something is asked what, also while VTube Studio is silent', async () => {
   const models = { _hasFetched: false, _fetchModels: () => new Promise<void>(() => {}) }
   const begin = performance.now()
-  await glanceAtModelKinds({ getTab: () => models as never })
+  await readModelKindsBriefly({ getTab: () => models as never })
   expect(performance.now() - begin).toBeLessThan(1000)
 })

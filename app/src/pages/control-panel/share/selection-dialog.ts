@@ -1,35 +1,35 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
-import { inBlocks } from '../../../components/blocks.ts'
 import { emptyState } from '../../../components/empty-state.ts'
 import { icon } from '../../../components/icon.ts'
+import { lazyBlocks } from '../../../components/lazy-list.ts'
 import { type Modal, showModal } from '../../../components/modal.ts'
 import { i18n } from '../../../services/i18n.ts'
-import type { ModelFile, ModelKind } from './model-files.ts'
-import { firstOf } from './outcome.ts'
+import type { ModelKind, SharedModel } from './model-files.ts'
+import { shortNameList } from './outcome.ts'
 import './share.css'
 
 export interface ShareRow {
   readonly name: string
-  /** Stands at the end of the line, small. */
+  /** Small text at the end of the row. */
   readonly note?: string
   readonly icon?: Readonly<Parameters<typeof icon>>
-  /** False for what few want to give away. All others are ticked at first. */
+  /** False if the row isn't ticked at first. */
   readonly isTicked?: boolean
-  /** Models that would go along with it. */
-  readonly models?: readonly ModelFile[]
-  /** A folder, which is ticked as its members are. */
+  /** Models whose files would be shared together with this row. */
+  readonly models?: readonly SharedModel[]
+  /** The rows of a folder. The folder is ticked if all of them are. */
   readonly members?: readonly ShareRow[]
 }
 
-export interface ShareQuestion<Row extends ShareRow> {
+export interface ShareDialogOptions<Row extends ShareRow> {
   readonly title: string
   readonly assetsLabel: string
   readonly rows: readonly Row[]
   readonly emptyText: string
 }
 
-/** Which files go along with what is chosen. */
+/** The files that are shared together with the chosen rows. */
 export interface IncludedFiles {
   readonly includeAssets: boolean
   readonly includedModels: readonly ModelKind[]
@@ -39,8 +39,8 @@ export interface ShareChoice extends IncludedFiles {
   readonly isChosen: (row: ShareRow) => boolean
 }
 
-/** Lets the user leave things out of a bundle. Undefined when he backs out. */
-export function askWhatToShare(question: ShareQuestion<ShareRow>): Promise<ShareChoice | undefined> {
+/** Lets the user choose what to share. Undefined if they cancel. */
+export function askWhatToShare(question: ShareDialogOptions<ShareRow>): Promise<ShareChoice | undefined> {
   const selection = new Selection(question.rows)
   return showModal<ShareChoice>({
     layer: 'cp-dialog-overlay',
@@ -49,25 +49,25 @@ export function askWhatToShare(question: ShareQuestion<ShareRow>): Promise<Share
         changed()
         dialog.redraw()
       }
-      return box(question, selection, change, dialog)
+      return dialogView(question, selection, change, dialog)
     },
   })
 }
 
-/** What is ticked. Folders follow their members. */
+/** The ticked rows. A folder's state follows from its members. */
 export class Selection {
   includeAssets = true
   #includedModels: readonly ModelKind[] = ['plain']
-  readonly #single: readonly ShareRow[]
+  readonly #leafRows: readonly ShareRow[]
   #ticked: ReadonlySet<ShareRow>
 
   constructor(rows: readonly ShareRow[]) {
-    this.#single = rows.flatMap(row => row.members ?? [row])
-    this.#ticked = new Set(this.#single.filter(({ isTicked = true }) => isTicked))
+    this.#leafRows = rows.flatMap(row => row.members ?? [row])
+    this.#ticked = new Set(this.#leafRows.filter(({ isTicked = true }) => isTicked))
   }
 
   get areAllTicked(): boolean {
-    return this.#single.length > 0 && this.#ticked.size === this.#single.length
+    return this.#leafRows.length > 0 && this.#ticked.size === this.#leafRows.length
   }
 
   stateOf(row: ShareRow): 'on' | 'off' | 'half' {
@@ -82,10 +82,10 @@ export class Selection {
   }
 
   toggleAll(): void {
-    this.#set(this.#single, !this.areAllTicked)
+    this.#set(this.#leafRows, !this.areAllTicked)
   }
 
-  /** Names of the models of this kind that go along with what is ticked. */
+  /** Returns the names of the models of this kind that the ticked rows would include. */
   modelsOf(kind: ModelKind): readonly string[] {
     const models = [...this.#ticked].flatMap(row => row.models ?? []).filter(model => model.kind === kind)
     return [...new Set(models.map(({ name }) => name))]
@@ -117,8 +117,8 @@ export class Selection {
 
 type Change = (changed: () => void) => () => void
 
-function box(
-  { title, assetsLabel, rows, emptyText }: ShareQuestion<ShareRow>,
+function dialogView(
+  { title, assetsLabel, rows, emptyText }: ShareDialogOptions<ShareRow>,
   selection: Selection,
   change: Change,
   dialog: Modal<ShareChoice>,
@@ -160,7 +160,7 @@ function modelLine(kind: ModelKind, key: string, selection: Selection, change: C
   return html`
     <label class="checkbox is-child">
       <input type="checkbox" .checked=${live(selection.isIncluded(kind))} ?disabled=${!selection.includeAssets}
-        @change=${change(() => selection.toggleModels(kind))} />${i18n.t(key, { names: firstOf(names) })}
+        @change=${change(() => selection.toggleModels(kind))} />${i18n.t(key, { names: shortNameList(names) })}
     </label>
   `
 }
@@ -172,7 +172,7 @@ function list(rows: readonly ShareRow[], selection: Selection, change: Change) {
       : { row, kind: '' },
   )
   const draw = ({ row, kind }: (typeof entries)[number]) => line(row, kind, selection, change)
-  return inBlocks({ entries, keyOf: ({ row }) => row, draw, className: 'share-rows' })
+  return lazyBlocks({ entries, keyOf: ({ row }) => row, draw, className: 'share-rows' })
 }
 
 function line(row: ShareRow, className: string, selection: Selection, change: Change): TemplateResult {

@@ -22,7 +22,7 @@ vi.mock('./json-file.ts', async importOriginal => ({
   chooseJsonFile: async () => new Blob([chosenText]),
 }))
 let chosenText = ''
-/** The user ticks every card, and takes along the files of these models. */
+/** Kinds of models whose files the user includes. All cards are ticked. */
 let includedModels: readonly ModelKind[]
 vi.mock('./selection-dialog.ts', () => ({
   askWhatToShare: async () => ({ isChosen: () => true, includeAssets: true, includedModels }),
@@ -30,11 +30,10 @@ vi.mock('./selection-dialog.ts', () => ({
 
 beforeEach(() => {
   includedModels = ['plain', 'encrypted']
-  for (const method of ['log', 'warn', 'error'] as const) vi.spyOn(console, method).mockImplementation(() => {})
 })
 afterEach(() => vi.restoreAllMocks())
 
-/** What an export has handed to the backend. */
+/** Runs an export and returns its request to the backend. */
 async function exportedBy(share: () => Promise<void>): Promise<Share> {
   bridge.answers.cpExportShare = { success: true, assetCount: 1, skippedCount: 0 }
   await share()
@@ -42,7 +41,7 @@ async function exportedBy(share: () => Promise<void>): Promise<Share> {
   return structuredClone(given) as Share
 }
 
-// Each launcher has modules of its own
+// Loads the modules of the given launcher, since each launcher has its own
 
 async function exportWorkflows({ tab }: FakeLauncher): Promise<void> {
   const { exportWorkflowList } = await import('./workflows/export-list.ts')
@@ -59,7 +58,7 @@ interface Share extends ShareExport {
   readonly assets: readonly BundleAsset[]
 }
 
-/** What the backend answers when it has installed everything. Names that are taken there get another. */
+/** Returns the backend's answer for a complete import. Files whose names are in `taken` get other names. */
 function installed({ manifest, assets }: Share, taken: readonly string[] = []) {
   const imported = assets.map(({ domain, id, name, fileName = '', sourcePath = '' }): SharedAsset => {
     const here = taken.includes(fileName) ? fileName.replace('.', '_2.') : fileName
@@ -71,7 +70,7 @@ function installed({ manifest, assets }: Share, taken: readonly string[] = []) {
 
 const clip = (path: string): Partial<WorkflowAudioClip> => ({ id: path, name: 'song.mp3', path })
 
-/** A streamer with something in each tab, and with shows that use it. */
+/** Creates a launcher with something in each tab, and workflows that use it. */
 async function giverWithShows(): Promise<FakeLauncher> {
   const giver = await newLauncher({ items: ['hat.png', 'fan.png'], backgrounds: ['stage'] })
   const { cameraStoreInstance: cameras } = await import('../cameras/camera-store.ts')
@@ -119,7 +118,7 @@ test('a whole panel works on another computer, beside what is there', async () =
   expect(others).toEqual([])
   expect(taker.tab('items').getFolderMembers(props?.id ?? '')).toEqual(['hat_2.png', 'fan.png'])
 
-  // All files are there by now
+  // All files have been imported before
   const before = taker.belongings()
   const again = installed(share, ['hat.png'])
   bridge.answers.cpImportShare = { ...again, imported: [], skipped: again.imported }
@@ -216,7 +215,7 @@ test('workflows bring what their folders and item scenes hold, and find it under
   ])
   expect(members.map(({ targetId }) => targetId)).toEqual(['hat.png', 'fan_2.png'])
 
-  // The settings alone do not bring the mug
+  // The bundle's settings alone don't install the mug
   bridge.answers.cpImportShare = { ...answer, imported: [] }
   await taker.tab('workflow')._importWorkflow()
   expect(bridge.journal.at(-1)).toBe('warning workflow.share.imported\ncp.share.notHere')
@@ -273,10 +272,23 @@ test('what a bundle lacks is told before anybody gets it', async () => {
   const told = bridge.journal.filter(text => text.startsWith('warning'))
   expect(told.map(text => text.split('\n').slice(1))).toEqual([
     ['cp.share.leftOut'],
-    // VTube Studio has told of no models yet
+    // VTube Studio hasn't listed its models yet
     ['cp.share.unread', 'cp.share.leftOut'],
     ['cp.share.leftOut'],
   ])
+})
+
+test('a workflow lacks nothing for good while VTube Studio cannot say what there is', async () => {
+  const giver = await newLauncher()
+  giver.addWorkflow({ name: 'Show', steps: [{ moduleId: 'items', type: 'item', targetId: 'hat.png' }] })
+  bridge.answers.cpExportShare = { success: true, assetCount: 0, skippedCount: 0 }
+  const exportShow = async (answer: object) => {
+    bridge.answers.cpGetHotkeys = answer
+    await exportWorkflow(giver)
+    return bridge.journal.at(-1)?.split('\n').slice(1)
+  }
+  expect(await exportShow({ success: false, reason: 'connection' })).toEqual(['cp.share.unread'])
+  expect(await exportShow({ success: true, hotkeys: [] })).toEqual(['cp.share.leftOut'])
 })
 
 test('expressions bring the model that they were chosen for, whatever is on stage by then', async () => {
@@ -358,7 +370,7 @@ test('workflows go alone, without the keys that start them', async () => {
   ])
   expect(JSON.stringify(share.manifest)).not.toContain('KeyS')
 
-  // Chosen in the wrong place, the bundle finds its way
+  // Opened in the wrong tab, the bundle is imported into the right one
   const taker = await newLauncher({ items: ['hat.png'] })
   const { manifest } = share
   const refused = { success: false, bundleType: manifest.type, manifest, selectedFilePath: 'D:\\show.zip' }

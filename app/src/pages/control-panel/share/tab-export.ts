@@ -10,19 +10,19 @@ import type { CPTabBase, TabFolders, TabShareExport } from '../tab-base.ts'
 import { cpUserData } from '../user-data.ts'
 import { shownName } from '../workflow/editor/step-display.ts'
 import { BundleContents } from './bundle-contents.ts'
-import { whileTransferring } from './busy.ts'
+import { whileTransferring } from './busy-overlay.ts'
 import { withFolderMembers } from './folder-members.ts'
-import { glanceAtModelKinds, modelFilesOf, readModelKinds } from './model-files.ts'
-import { ofCards } from './of-cards.ts'
-import { leftOutTexts, tellOutcome } from './outcome.ts'
+import { modelFilesOf, readModelKinds, readModelKindsBriefly } from './model-files.ts'
+import { onlyForCards } from './only-for-cards.ts'
+import { leftOutTexts, showOutcome } from './outcome.ts'
 import { askWhatToShare, type IncludedFiles } from './selection-dialog.ts'
 
-/** Writes the tab's cards, folders and settings into a file for others. */
+/** Exports a tab's cards, folders and settings into a file. */
 export async function exportTab(tab: CPTabBase, tabId: TabId, options: TabShareExport): Promise<void> {
   const offered = tab.listWorkflowResources()
-  // VTube Studio may show another model by the time that the user has chosen
+  // Read the current model now: it may have changed when the user is done with the dialog
   const contents = new BundleContents(tab.cp)
-  await glanceAtModelKinds(tab.cp)
+  await readModelKindsBriefly(tab.cp)
   const choice = options.advanced ? await tab._showShareSelectionDialog(tabId, offered) : everything(offered)
   if (!choice) return
   if (choice.resources.length === 0) return showWarning(i18n.t('cp.share.noneChosen'))
@@ -37,7 +37,7 @@ export async function exportTab(tab: CPTabBase, tabId: TabId, options: TabShareE
   if (answer.cancelled) return showWarning(i18n.t('cp.share.exportCancelled'))
   if (!answer.success) return showWarning(reasonOf(answer) || i18n.t('cp.share.exportFailed'))
   const counts = { things: choice.resources.length, count: answer.assetCount }
-  tellOutcome(i18n.t('cp.share.exportSuccess', counts), ...leftOutTexts(answer))
+  showOutcome(i18n.t('cp.share.exportSuccess', counts), ...leftOutTexts(answer))
 }
 
 export interface ChosenResources extends IncludedFiles {
@@ -48,14 +48,14 @@ export function everything(resources: readonly TabResource[]): ChosenResources {
   return { resources, includeAssets: true, includedModels: ['plain'] }
 }
 
-/** Null when the user backs out. */
+/** Lets the user choose cards to share. Null if they cancel. */
 export async function askForResources(
   panel: Panel,
   resources: readonly TabResource[],
   isTicked: (resource: TabResource) => boolean = () => true,
 ): Promise<ChosenResources | null> {
   const rows = resources.map(resource => ({
-    // As his cards say it
+    // Show the name that the card has in the tab
     name:
       cpUserData.getAlias(resource.moduleId ?? '', resource.id) ||
       shownName(resource.type, resource.name || resource.id),
@@ -81,9 +81,9 @@ function tabShare(
   folders: TabFolders,
   { resources, includeAssets, includedModels }: ChosenResources,
 ) {
-  const going = withChosenMembers(tab, resources)
+  const toShare = withChosenMembers(tab, resources)
   contents.includedModels = includedModels
-  for (const resource of going) contents.take(tabId, resource)
+  for (const resource of toShare) contents.add(tabId, resource)
   const [config, shared, { resourceConfigs }] = [cpUserData.exportTab(tabId), sharedFolders(folders), contents]
   const manifest = {
     schema: 'cp_bundle',
@@ -93,7 +93,7 @@ function tabShare(
     assetMode: includeAssets ? 'bundle-assets' : 'references-only',
     protectionPolicy: { protectedPayloadsMayBeBundled: true },
     ...shared,
-    ...ofCards({ config, ...shared, resourceConfigs }, new Set(going.map(({ id }) => id))),
+    ...onlyForCards({ config, ...shared, resourceConfigs }, new Set(toShare.map(({ id }) => id))),
     resources: resources.map(CPResourceProtocol.exportManifest),
     expressionModel: contents.expressionModel,
     extra: {},
@@ -101,7 +101,7 @@ function tabShare(
   return { manifest, include_assets: includeAssets, assets: contents.assets }
 }
 
-/** A folder brings what is chosen of it, or all where nothing of it is. */
+/** Adds the members of chosen folders. If some members are chosen themselves, only those are added. */
 function withChosenMembers(tab: CPTabBase, chosen: readonly TabResource[]): readonly TabResource[] {
   const ids = new Set(chosen.map(({ id }) => id))
   return withFolderMembers(chosen, folder => {
@@ -114,7 +114,7 @@ export interface SharedFolder extends Folder {
   readonly members: readonly string[]
 }
 
-/** All folders with what is in them. `folderKey` names the model where each has folders of its own. */
+/** Returns all folders with their members. `folderKey` is the model's id if folders belong to a model. */
 export function sharedFolders({ folderStore: store, folderKey: key }: TabFolders): {
   readonly folders: readonly SharedFolder[]
   readonly folderKey?: string

@@ -1,31 +1,31 @@
-import { recordOf, textOf, type UnknownRecord } from '../../../../../shared/records.ts'
+import { recordOf, textOf, type UnknownRecord, valuesIn } from '../../../../../shared/records.ts'
 import type { ImportedShare } from '../../../../bridge/control-panel.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { showSuccess, showWarning } from '../../../utils/toast.ts'
 import type { TabId } from '../panel.ts'
 import type { CPTabBase, TabFolders, TabShareImport } from '../tab-base.ts'
 import { cpUserData, dataOf } from '../user-data.ts'
-import { whileBusy } from './busy.ts'
+import { whileBusy } from './busy-overlay.ts'
 import { withFreeShortcuts } from './free-shortcuts.ts'
 import { notesOn } from './import-notes.ts'
+import { cardIdOf, type ImportedNames, noNames, renamed } from './imported-names.ts'
 import { chooseJsonFile, manifestIn } from './json-file.ts'
-import { mergeFolders, united } from './merge-folders.ts'
-import { cardIdOf, type Names, noNames, renamed } from './names-here.ts'
-import { ofCards } from './of-cards.ts'
+import { mergedMembers, mergeFolders } from './merge-folders.ts'
+import { onlyForCards } from './only-for-cards.ts'
 import { importBundleFile } from './open-bundle.ts'
-import { tellOutcome } from './outcome.ts'
+import { showOutcome } from './outcome.ts'
 
-/** Takes in what somebody else has exported from the same tab, beside the user's own things. */
+/** Imports a bundle that was exported from the same tab. Keeps the user's own cards and settings. */
 export async function importTab(tab: CPTabBase, tabId: TabId, options: TabShareImport): Promise<void> {
-  const wish = {
+  const request = {
     title: i18n.t('cp.share.importTitle'),
     busyText: i18n.t('cp.share.importing'),
     types: ['cp_tab_share'],
     tabId,
     label: i18n.t('cp.share.packageOfPanel'),
   }
-  const takeIn = (share: ImportedShare) => applyBundle(tab, tabId, options, share)
-  if (await importBundleFile(tab, wish, options, takeIn)) await importManifestFile(tab, tabId, options)
+  const apply = (share: ImportedShare) => applyBundle(tab, tabId, options, share)
+  if (await importBundleFile(tab, request, options, apply)) await importManifestFile(tab, tabId, options)
 }
 
 async function applyBundle(tab: CPTabBase, tabId: TabId, options: TabShareImport, share: ImportedShare): Promise<void> {
@@ -33,14 +33,14 @@ async function applyBundle(tab: CPTabBase, tabId: TabId, options: TabShareImport
   try {
     await whileBusy(i18n.t('cp.share.applying'), () => tab._applyImportedTabShare(tabId, manifest, options, share))
     const things = Array.isArray(manifest.resources) ? manifest.resources.length : 0
-    tellOutcome(i18n.t('cp.share.importSuccess', { things, imported, skipped }), ...notesOn(tab.cp, share))
+    showOutcome(i18n.t('cp.share.importSuccess', { things, imported, skipped }), ...notesOn(tab.cp, share))
   } catch (error) {
     console.error('[CP] share import:', error)
     showWarning(i18n.t('cp.share.importFailed'))
   }
 }
 
-/** Settings alone, without any files. */
+/** Imports a manifest that has only settings and no files. */
 async function importManifestFile(tab: CPTabBase, tabId: TabId, options: TabShareImport): Promise<void> {
   const file = await chooseJsonFile()
   if (!file) return
@@ -56,8 +56,8 @@ async function importManifestFile(tab: CPTabBase, tabId: TabId, options: TabShar
 }
 
 /**
- * Gives the ids that the bundle's folders have here, where they differ, or null for the manifest of another tab. A damaged
- * one fails before anything is changed.
+ * Applies a tab's bundle. Returns the new ids of folders that got another id, or null if the bundle is for another tab.
+ * Throws before it changes anything if the data is damaged.
  */
 export async function applyTabShare(
   tab: CPTabBase,
@@ -65,35 +65,40 @@ export async function applyTabShare(
   manifest: UnknownRecord,
   options: TabShareImport,
   share: ImportedShare,
-): Promise<Names | null> {
+): Promise<ImportedNames | null> {
   if (!isShareOf(tabId, manifest)) {
     showWarning(i18n.t('cp.share.otherPanel'))
     return null
   }
-  const { config, folders, resourceConfigs } = aboutWhatCame(manifest, share)
+  const { config, folders, resourceConfigs } = onlySharedCards(manifest, share)
   if (config) dataOf(tabId, config)
-  // Camera folders come with their ids; the ones of the same name then find them there
-  const cards = await tab._applyImportedResourceConfigs(tabId, Array.isArray(resourceConfigs) ? resourceConfigs : [])
+  // Add folders of cameras first. They keep their ids, so the folders below are merged with them
+  const cards = await tab._applyImportedResourceConfigs(tabId, valuesIn(resourceConfigs))
   const { folderStore: store, afterImport } = options
-  const place = store && { tabId, store, key: keyOfFolders(options, manifest, share) }
-  const names = place ? mergeFolders(place, renamed(folders, cards)) : noNames
+  const target = store && { tabId, store, key: keyOfFolders(options, manifest, share) }
+  const names = target ? mergeFolders(target, renamed(folders, cards)) : noNames
   if (config) cpUserData.importTab(tabId, withFreeShortcuts(renamed(renamed(config, cards), names)))
   await afterImport(manifest, share)
   return names
 }
 
-/** Earlier versions give away what the tab says of all its cards, also when a single one was chosen. */
-function aboutWhatCame(manifest: UnknownRecord, { imported, skipped }: ImportedShare): UnknownRecord {
+/** Keeps only settings of the shared cards. Earlier versions export the settings of all cards in the tab. */
+function onlySharedCards(manifest: UnknownRecord, { imported, skipped }: ImportedShare): UnknownRecord {
   const chosen = Array.isArray(manifest.resources) ? manifest.resources.map(recordOf) : []
   if (chosen.length === 0) return manifest
   const files = [...imported, ...skipped].map(({ domain, fileName = '' }) => cardIdOf(domain, fileName))
   const ids = [...chosen.map(({ resourceId }) => textOf(resourceId)), ...files]
-  const folders = (Array.isArray(manifest.folders) ? manifest.folders : []).map(recordOf)
-  const members = folders.filter(({ id }) => ids.includes(textOf(id))).flatMap(folder => united([], folder.members))
-  return { ...manifest, ...ofCards(manifest, new Set([...ids, ...members])) }
+  const folders = valuesIn(manifest.folders).map(recordOf)
+  const members = folders
+    .filter(({ id }) => ids.includes(textOf(id)))
+    .flatMap(folder => mergedMembers([], folder.members))
+  return { ...manifest, ...onlyForCards(manifest, new Set([...ids, ...members])) }
 }
 
-/** Folders of expressions belong to one model, which need not be on stage. */
+/**
+ * Returns the key under which the folders are stored. Folders of expressions belong to a model, which may not be the
+ * current one.
+ */
 function keyOfFolders(
   { folderStore, folderKey }: TabFolders,
   manifest: UnknownRecord,
@@ -102,7 +107,7 @@ function keyOfFolders(
   if (!folderStore?.options.modelScoped) return folderKey
   const models = [...imported, ...skipped].filter(({ domain }) => domain === 'models')
   const ofBundle = textOf(manifest.folderKey) || (models.length === 1 ? textOf(models[0]?.id) : '')
-  // What every object has, such as `constructor`, names no model
+  // A member of all objects, such as `constructor`, can't be a model's id
   return ofBundle === '' || ofBundle in {} ? folderKey : ofBundle
 }
 

@@ -1,27 +1,18 @@
 import { readFileSync, statSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import { CommandArguments } from '../../../../../backend/arguments.ts'
-import { type CommandName, commands } from '../../../../../backend/commands/index.ts'
-import { openBridge, type TestBridge } from '../../../../../backend/vts/fixtures/bridge.ts'
+import { expect, test, vi } from 'vitest'
 import { inky } from '../../../../../backend/vts/fixtures/sample-models.ts'
 import { sceneSlot } from '../../../../../backend/vts/hotkey-marks.ts'
-import { withLauncherHotkeys } from '../../../../../backend/vts/hotkey-plan.ts'
 import { installationAt } from '../../../../../backend/vts/installation.ts'
-import { changeModelFile, requireModelFile } from '../../../../../backend/vts/model-file.ts'
 import { recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
 import { writeSnowScene } from '../../../../../simulators/services/live-presets/snow-scene.ts'
-import { type SimulatedVts, startSimulatedVts } from '../../../../../simulators/vts/index.ts'
-import { controlPanelRequests, type ShareExport } from '../../../../bridge/control-panel.ts'
-import type { Route } from '../../../../bridge/panel/request.ts'
-import { modelMove } from '../../../../bridge/panel/stage.ts'
+import { newStreamer, post, run, type Streamer, switchTo, useStreamers } from '../../../../../simulators/streamers.ts'
 import type { FolderBucket } from '../folder-store.ts'
 import type { WorkflowScript } from '../workflow/workflow-records.ts'
-import { type FakeLauncher, newLauncher } from './fake-launcher.ts'
 import type { ShareRow } from './selection-dialog.ts'
 import { sharedFolders } from './tab-export.ts'
 
-/** Two streamers: the pages are real, and so are the backends, with a VTube Studio behind each. */
+/** Tests exports and imports between several launchers, with real backends. */
 
 const { bridge } = await vi.hoisted(() => import('../../../services/fake-bridge.ts'))
 
@@ -35,94 +26,16 @@ vi.mock('./selection-dialog.ts', () => ({
     includedModels: ['plain'],
   }),
 }))
-/** The one row that is ticked; empty: all. */
+/** Name of the only row to tick. Empty to tick all. */
 let chosen = ''
 
-interface Streamer {
-  readonly vts: SimulatedVts
-  readonly live: TestBridge
-  launcher: FakeLauncher
-}
-
-/** Whose computer the page is on. */
-let here: Pick<Streamer, 'vts' | 'live'>
-let bundle = ''
-let exported: ShareExport
-const streamers: Streamer[] = []
-
-beforeAll(() => {
-  const answerBy =
-    (route: Route) =>
-    async (...args: unknown[]) => {
-      const payload = (route.payload as (...given: unknown[]) => UnknownRecord)(...args)
-      return 'action' in route ? here.live.call(route.action, payload) : run(route.command, payload)
-    }
-  const own: UnknownRecord = {
-    cpExportShare(share: ShareExport) {
-      exported = share
-      return run('cp-export-share', { ...share, output_path: bundle })
-    },
-    cpImportShare: (wish: object) => run('cp-import-share', { ...wish, bundle_path: bundle }),
-    cpPrepareItemScene: (wish: UnknownRecord) => here.live.call('prepare_item_scene', wish),
-    cpMoveModel: (move: object) => here.live.call('move_model', { ...modelMove(move) }),
-  }
-  const fake = globalThis.launcher
-  const get = (_target: object, name: keyof typeof controlPanelRequests) => {
-    const route = (controlPanelRequests[name] as { readonly route: Route | null } | undefined)?.route
-    return own[name] ?? (route ? answerBy(route) : Reflect.get(fake, name))
-  }
-  vi.stubGlobal('launcher', new Proxy({}, { get } as ProxyHandler<object>))
-})
-
-afterAll(async () => {
-  for (const { vts, live } of streamers) {
-    await live.close()
-    expect(vts.crashes()).toEqual([])
-    await vts.stop()
-  }
-})
-
-async function run(name: CommandName, record: object) {
-  const args = new CommandArguments({ vts: here.vts.folder, mount: 'O', opts_json: record })
-  const command = await commands[name]()
-  return JSON.parse(JSON.stringify(await command({ args, progress: () => {}, log: () => {} })))
-}
-
-/** With files of these contents. Everybody calls his pictures the same. */
-async function newStreamer(files: Readonly<Record<string, string>> = {}): Promise<Streamer> {
-  const vts = await startSimulatedVts({ running: false, settings: { modelLoadTime: 20, modelLoadPause: 0 } })
-  const file = await requireModelFile(installationAt(vts.folder).models, { modelID: inky })
-  await changeModelFile(file, withLauncherHotkeys({ backgrounds: [], overlays: [], itemScene: true }))
-  for (const [place, content] of Object.entries(files)) {
-    writeFileSync(path.join(vts.folders.items, '..', place), content)
-  }
-  await vts.start()
-  process.env.APPDATA = path.join(vts.folder, 'AppData')
-  const live = openBridge(vts.folder)
-  await vi.waitFor(async () => expect((await live.call('get_current_model')).success).toBe(true), 10_000)
-  here = { vts, live }
-  const streamer = { vts, live, launcher: await newLauncher() }
-  const { panel } = streamer.launcher
-  const { configService } = await import('../../../services/config-service.ts')
-  vi.spyOn(configService, 'getVtsPath').mockReturnValue(vts.folder)
-  const { model } = await live.call('get_current_model')
-  const { hotkeys } = await live.call('get_hotkeys')
-  Object.assign(panel, { modelInfo: model, hotkeys })
-  streamers.push(streamer)
-  const { useTexts } = await import('../../../i18n/use-texts.ts')
-  await useTexts('en-US')
-  return streamer
-}
-
-function sitAt(streamer: Streamer): FakeLauncher {
-  here = streamer
-  process.env.APPDATA = path.join(streamer.vts.folder, 'AppData')
-  return streamer.launcher
-}
+useStreamers()
 
 const folderOf: Readonly<Record<string, string>> = { items: 'Items', backgrounds: 'Backgrounds', postfx: 'Effects' }
 
-/** What a card shows, whatever it is called there. Pictures of these tests hold a few words. */
+/**
+ * Returns the content of a card's file, whatever its name is on this computer. The test's images contain a few words.
+ */
 function contentOf({ vts }: Streamer, tabId: string, id: string): string {
   const place = path.join(vts.folders.items, '..', folderOf[tabId] ?? '')
   const file = ['', '.png', '.effects.json'].map(ending => path.join(place, id + ending)).find(isSmallFile)
@@ -133,9 +46,9 @@ function isSmallFile(file: string): boolean {
   return (statSync(file, { throwIfNoEntry: false })?.size ?? 99) < 99 && !statSync(file).isDirectory()
 }
 
-/** Everything that a streamer has set up, line by line, with the contents of files in place of their names. */
+/** Returns everything that a streamer has set up as lines of text. Names of files are replaced by their content. */
 async function factsOf(streamer: Streamer): Promise<readonly string[]> {
-  const { tab, belongings } = sitAt(streamer)
+  const { tab, belongings } = switchTo(streamer)
   await Promise.all([tab('items')._fetchItems({ force: true }), tab('postfx')._fetchState({ force: true })])
   const { tabs, folders, cameras } = belongings()
   const settings = Object.entries(tabs).flatMap(([tabId, { items }]) =>
@@ -163,9 +76,12 @@ async function factsOf(streamer: Streamer): Promise<readonly string[]> {
   return [...settings, ...filed, ...scenes, ...views, ...lights].toSorted()
 }
 
-/** When each step begins, and what VTube Studio is asked to show: a step may be overtaken by one that needs less. */
+/**
+ * Returns when each step starts and what VTube Studio is asked to show. Sorted, since a short step can overtake a
+ * longer one.
+ */
 async function played(streamer: Streamer, show: WorkflowScript): Promise<readonly string[]> {
-  const { panel, tab } = sitAt(streamer)
+  const { panel, tab } = switchTo(streamer)
   const { stage } = await import('../../../stage/stage.ts')
   const steps = show.steps.filter(({ enabled }) => enabled)
   streamer.vts.clearLists()
@@ -190,7 +106,7 @@ async function played(streamer: Streamer, show: WorkflowScript): Promise<readonl
   ]
 }
 
-/** In one colour, so that his things can be told from those of others with the same names. */
+/** Creates a streamer whose files all contain this colour, so that they differ from files of the same name. */
 async function newStreamerWith(colour: string): Promise<Streamer> {
   const streamer = await newStreamer({
     'Items/hat.png': `${colour} hat`,
@@ -238,7 +154,7 @@ async function newStreamerWith(colour: string): Promise<Streamer> {
     { moduleId: 'cameras', type: 'camera', targetId: camera.id },
     { moduleId: 'expressions', type: 'expression', targetId: smile },
     { moduleId: 'backgrounds', type: 'physicsWind', targetId: 'physics_wind', durationMs: 500 },
-    // These would have VTube Studio load its model anew
+    // Disabled, since these steps would reload the model
     { moduleId: 'postfx', type: 'co_light', targetId: `custom_${colour}`, enabled: false },
     { moduleId: 'backgrounds', type: 'background', targetId: 'stage', enabled: false },
     { moduleId: 'modelStyles', type: 'modelStyle', params: { modelStyleSnapshot: { groups: [] } }, enabled: false },
@@ -253,7 +169,7 @@ async function newStreamerWith(colour: string): Promise<Streamer> {
 
 test('a whole panel arrives as it is, in an empty one and beside things of the same names', async () => {
   const giver = await newStreamerWith('red')
-  bundle = path.join(giver.vts.folder, 'panel.zip')
+  post.file = path.join(giver.vts.folder, 'panel.zip')
   const [show] = giver.launcher.workflows()
   const given = await factsOf(giver)
   const shown = await played(giver, show as WorkflowScript)
@@ -261,15 +177,15 @@ test('a whole panel arrives as it is, in an empty one and beside things of the s
   expect(bridge.journal.at(-1)).toMatch(
     /^warning Control panel package exported .*\nNot found.*: A lost red hat, song.mp3$/s,
   )
-  // Places tell the name that their user has in Windows
-  expect(JSON.stringify(exported.manifest)).not.toContain(giver.vts.folder)
+  // Paths would reveal the user's Windows name
+  expect(JSON.stringify(post.exported.manifest)).not.toContain(giver.vts.folder)
 
   for (const taker of [await newStreamer(), await newStreamerWith('blue')]) {
     const own = await factsOf(taker)
-    const { panel, workflows } = sitAt(taker)
+    const { panel, workflows } = switchTo(taker)
     await panel.importControlPanelShare()
     expect(bridge.journal.at(-1)).toMatch(/^warning .* imported 3 workflows\nMissing .*: A lost red hat, song.mp3$/)
-    // VTube Studio and the panel tell things by their names, so the second of one name is numbered
+    // Names must be unique, so the second of two equal names gets a number
     const now = (await factsOf(taker)).map(fact => fact.replace(/(Props|Picnic)[ _]2/, '$1'))
     expect(now.toSorted()).toEqual([...new Set([...own, ...given])].toSorted())
 
@@ -288,19 +204,19 @@ test.each([
   const giver = await newStreamerWith('red')
   const taker = await newStreamerWith('blue')
   const own = await factsOf(taker)
-  const items = sitAt(giver).tab('items')
-  bundle = path.join(giver.vts.folder, 'items.zip')
+  const items = switchTo(giver).tab('items')
+  post.file = path.join(giver.vts.folder, 'items.zip')
   chosen = name
   await items.exportTabShare('items', { ...items._shareOptions(), advanced: true })
-  const { manifest } = exported
+  const { manifest } = post.exported
   expect(JSON.stringify(manifest)).not.toMatch(others)
 
-  // Earlier versions gave away what the tab said of all cards
+  // Earlier versions exported the settings of all cards
   const all = { config: giver.launcher.userData.exportTab('items'), ...sharedFolders(items._shareOptions()) }
   for (const version of [{ ...manifest, ...all }, manifest]) {
-    sitAt(giver)
-    await run('cp-export-share', { ...exported, manifest: version, output_path: bundle })
-    const { tab } = sitAt(taker)
+    switchTo(giver)
+    await run('cp-export-share', { ...post.exported, manifest: version, output_path: post.file })
+    const { tab } = switchTo(taker)
     await tab('items').importTabShare('items', tab('items')._shareOptions())
     expect(bridge.journal.at(-1)).toMatch(/^success Share package imported/)
     const brought = (await factsOf(taker)).filter(fact => !own.includes(fact))

@@ -5,7 +5,7 @@ import { cpUserData } from '../user-data.ts'
 import type { Combination } from './shortcut-support.ts'
 import * as WorkflowShortcutSupport from './shortcut-support.ts'
 
-/** A combination belongs to one card or action; both stand among the user's data of the tab. */
+/** Names a card or toolbar action that can have a key combination. `key` is the storage key in the tab's user data. */
 export interface Binding {
   readonly tabId: string
   readonly key: string
@@ -22,7 +22,7 @@ export function actionKey(actionId: string): string {
   return `${actionPrefix}${actionId.trim()}`
 }
 
-/** The toolbar action of a binding, or null for a card's. */
+/** Returns the id of the toolbar action, or null if the binding belongs to a card. */
 export function actionIdOf({ key }: Binding): string | null {
   return key.startsWith(actionPrefix) ? key.slice(actionPrefix.length) : null
 }
@@ -39,7 +39,7 @@ export function cardShortcut({ tabId, key }: Binding): ShortcutRecord | null {
   return WorkflowShortcutSupport.readShortcut(cpUserData.getMeta(tabId, key).shortcut)
 }
 
-/** Takes the combination away from whatever had it, and gives that. Null unbinds. */
+/** Binds the combination, and returns the cards and actions that have lost it. Null removes the combination. */
 export function bindKeys(binding: Binding, shortcut: ShortcutRecord | null): readonly Binding[] {
   const isOther = ({ tabId, key }: Binding) => tabId !== binding.tabId || key !== binding.key
   const losers = shortcut ? bindingsOf(shortcut).filter(isOther) : []
@@ -48,7 +48,7 @@ export function bindKeys(binding: Binding, shortcut: ShortcutRecord | null): rea
   return losers
 }
 
-/** All that the combination is bound to, in the order of the tabs. */
+/** Returns all cards and actions that have this combination, in the order of the tabs. */
 export function bindingsOf(pressed: Combination): Binding[] {
   return Object.entries(cpStateStore.state.tabs).flatMap(([tabId, { items }]) =>
     Object.entries(isRecord(items) ? items : {}).flatMap(([key, entry]) => {

@@ -1,6 +1,6 @@
 import { i18n } from '../../../services/i18n.ts'
 
-/** Says what has the keys now, and what had them before: it does not answer to them any more. */
+/** Says which card has the combination now, and which ones have lost it. */
 export function boundNotice(name: string, shortcut: string, losers: readonly string[]): string {
   const loser = losers.join(', ')
   return loser

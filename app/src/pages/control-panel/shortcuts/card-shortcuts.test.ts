@@ -38,7 +38,7 @@ vi.mock('../../../utils/toast.ts')
 
 vi.mock('./shortcut-dialog.ts', () => ({ openDialog: async () => ({ action: 'save', shortcut: keyF }) }))
 
-/** Items have operations of their own; everything else is played like a step of a workflow. */
+/** Items have operations of their own; all other cards are played like a workflow step. */
 const inky = { moduleId: 'models', type: 'model', id: 'a:b', name: 'Inky', canTrigger: true }
 const tabs = {
   models: {

@@ -16,21 +16,21 @@ import {
   resourceShortcut,
 } from './bindings.ts'
 import { boundNotice } from './bound-notice.ts'
+import { areCardsNotLoaded, loadMissingCards } from './missing-cards.ts'
 import { labelOfAction, runAction, runCard } from './run.ts'
 import { openDialog } from './shortcut-dialog.ts'
 import * as WorkflowShortcutSupport from './shortcut-support.ts'
-import { areCardsUnread, readUnread } from './unread-cards.ts'
 
 const { expressions, ...otherKinds } = cardKinds
 
-/** The tabs whose cards can be bound, in the order in which their bindings are tried. */
+/** The tabs whose cards can have keys. If several cards have the same keys, the first tab here wins. */
 const cardModules = [...Object.values(otherKinds), expressions].map(({ tabId }) => tabId)
 
-/** Key combinations for cards and toolbar actions of the control panel. */
+/** Handles the key combinations of cards and toolbar actions. */
 export class CPCardShortcutManager {
   #isTriggering = false
 
-  /** Asks for the combination that a button of `shortcutButton` stands for. True when it was changed. */
+  /** Asks the user for a combination, after a click on a `shortcutButton`. Returns true if it was changed. */
   async configureFromButton(page: Panel, button: HTMLElement): Promise<boolean> {
     const {
       shortcutKind,
@@ -46,6 +46,11 @@ export class CPCardShortcutManager {
       title: `${i18n.t('workflow.shortcutTitle')} · ${name}`,
       currentShortcut: cardShortcut({ tabId, key }),
       allowClear: true,
+      usedBy: shortcut =>
+        namesOf(
+          bindingsOf(shortcut).filter(other => other.tabId !== tabId || other.key !== key),
+          page,
+        ),
     })
     if (answer.action === 'cancel') return false
     if (answer.action === 'clear') bindKeys({ tabId, key }, null)
@@ -58,17 +63,17 @@ export class CPCardShortcutManager {
     return true
   }
 
-  /** True when the key press was meant for a card or an action, which then runs to its end. */
+  /** Runs the card or action that has the pressed keys. Returns false if there is none. */
   async handleKeydown(page: Panel, event: KeyboardEvent): Promise<boolean> {
-    if (event.defaultPrevented || this.#isTriggering || isTaken(event)) return false
+    if (event.defaultPrevented || this.#isTriggering || isTypingOrInDialog(event)) return false
     const bindings = bindingsOf(event)
     const action = bindings.find(binding => actionIdOf(binding) !== null)
     const cards = action ? [] : cardBindings(bindings, page)
-    const mayRun = cards.some(({ tabId }) => areCardsUnread(page, tabId)) || cardOf(cards, page) !== null
+    const mayRun = cards.some(({ tabId }) => areCardsNotLoaded(page, tabId)) || cardOf(cards, page) !== null
     if (!action && !mayRun) return false
     event.preventDefault()
     event.stopPropagation()
-    // Held a moment too long, a key would make an item flicker in front of the viewers
+    // Ignore the repeats of a pressed key: an item would flicker in front of the viewers
     if (event.repeat) return true
     if (action) await runAction(page, action.tabId, actionIdOf(action) ?? '')
     else await this.#run(page, cards)
@@ -78,7 +83,7 @@ export class CPCardShortcutManager {
   resourceShortcut = resourceShortcut
   actionShortcut = actionShortcut
 
-  /** For a card or folder that is gone. */
+  /** Removes the combination of a deleted card or folder. */
   clearResourceShortcut(tabId: string, type: string, id: string): boolean {
     if (!tabId || !type || !id) return false
     bindKeys({ tabId, key: resourceKey(type, id) }, null)
@@ -96,28 +101,28 @@ export class CPCardShortcutManager {
   }
 }
 
-/** The user types, or a dialog waits for him. */
-function isTaken(event: KeyboardEvent): boolean {
+/** Returns true while the user is typing or a dialog is open. */
+function isTypingOrInDialog(event: KeyboardEvent): boolean {
   const isTyping = WorkflowShortcutSupport.isEditableTarget(event.target) && !WorkflowShortcutSupport.isSpare(event)
   return isTyping || document.querySelector('.cp-dialog-overlay') !== null
 }
 
-/** Cards answer only where the user sees the panel. Workflows have keys of their own. */
+/** The keys of cards work only in the visible control panel, and not in the workflow tab, which has its own keys. */
 function cardBindings(bindings: readonly Binding[], page: Panel): readonly Binding[] {
   return page.isActive() && page.currentTab !== 'workflow' ? bindings : []
 }
 
 async function readCardOf(bindings: readonly Binding[], page: Panel): Promise<TabResource | null> {
-  await readUnread(
+  await loadMissingCards(
     page,
     bindings.map(({ tabId }) => tabId),
   )
   const card = cardOf(bindings, page)
-  if (!card && bindings.some(({ tabId }) => areCardsUnread(page, tabId))) showWarning(i18n.t('cp.waitingForVts'))
+  if (!card && bindings.some(({ tabId }) => areCardsNotLoaded(page, tabId))) showWarning(i18n.t('cp.waitingForVts'))
   return card
 }
 
-/** Of the cards that their tabs offer now, the first that is bound. */
+/** Returns the first card with one of these bindings that its tab offers now. */
 function cardOf(bindings: readonly Binding[], page: Panel): TabResource | null {
   for (const tabId of cardModules) {
     const keys = new Set(bindings.flatMap(binding => (binding.tabId === tabId ? binding.key : [])))
@@ -130,7 +135,7 @@ function cardOf(bindings: readonly Binding[], page: Panel): TabResource | null {
   return null
 }
 
-/** Of what has a card or button now. */
+/** Names the cards and actions that exist now. */
 function namesOf(bindings: readonly Binding[], page: Panel): readonly string[] {
   const nameOf = (binding: Binding) => {
     const actionId = actionIdOf(binding)

@@ -4,12 +4,12 @@ import type { TabResource } from '../resource.ts'
 import { WorkflowExecutor } from '../workflow/run/executor.ts'
 
 interface ToolbarAction {
-  /** As its button calls it. */
+  /** Text key of the button's label. */
   readonly label: string
   readonly run: (page: Panel) => Promise<unknown> | undefined
 }
 
-/** What toolbar buttons do, by tab and action. */
+/** The toolbar actions that can have keys, by tab and action. */
 const toolbarActions: Readonly<Record<string, ToolbarAction | undefined>> = {
   'expressions deactivate-all': {
     label: 'cp.deactivateAll',
@@ -19,7 +19,7 @@ const toolbarActions: Readonly<Record<string, ToolbarAction | undefined>> = {
   'postfx deactivate-all': { label: 'cp.ppDeactivateAll', run: page => page.getTab('postfx')?.deactivateAll() },
 }
 
-/** The tab itself tells how it went. */
+/** Runs a toolbar action. The tab shows the result itself. */
 export async function runAction(page: Panel, tabId: string, actionId: string): Promise<void> {
   await toolbarActions[`${tabId} ${actionId}`]?.run(page)
 }
@@ -31,7 +31,7 @@ export function labelOfAction(tabId: string, actionId: string): string {
 
 type Run = (page: Panel, id: string) => Promise<unknown> | undefined
 
-/** Cards whose click does more than a step of a workflow, or tells more. */
+/** Card types whose keys do the same as a click, which does more than a workflow step or shows more messages. */
 const clicks: Readonly<Record<string, Run | undefined>> = {
   item: (page, id) => page.getTab('items')?.toggleItem(id),
   itemFolder: (page, id) => page.getTab('items')?.runFolder(id),
@@ -39,7 +39,7 @@ const clicks: Readonly<Record<string, Run | undefined>> = {
   co_light: (page, id) => page.getTab('postfx')?._coPanel.press(id),
 }
 
-/** All others run as a workflow of one step would, beside any workflow that runs already. */
+/** Runs a card. Most cards run as a workflow with a single step, beside any workflow that is playing. */
 export async function runCard(page: Panel, card: TabResource): Promise<void> {
   const { moduleId = '', id, type, name, params, meta } = card
   const step = { id: `step-${Date.now()}`, moduleId, type, targetId: id, targetName: name || id, params, meta }

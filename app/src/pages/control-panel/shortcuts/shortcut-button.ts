@@ -8,11 +8,11 @@ export interface BoundCard {
   readonly tabId: TabId
   readonly type: string
   readonly id: string
-  /** As the card calls itself. */
+  /** The name on the card. */
   readonly name: string
 }
 
-/** Shows the card's combination and lets the user choose it. The panel answers the click. */
+/** A button that shows the card's key combination. The panel handles its clicks and asks for a new combination. */
 export function shortcutButton({ tabId, type, id, name }: BoundCard): TemplateResult {
   const bound = WorkflowShortcutSupport.label(resourceShortcut(tabId, type, id))
   const title = `${i18n.t('workflow.shortcutTitle')}: ${bound || i18n.t('workflow.shortcutGeneric')}`
@@ -30,7 +30,7 @@ export interface BoundAction {
   readonly name: string
 }
 
-/** The same for a button of a toolbar, beside which it stands. */
+/** A button beside a toolbar button, which shows the toolbar button's key combination. */
 export function actionShortcutButton({ tabId, actionId, name }: BoundAction): TemplateResult {
   const bound = WorkflowShortcutSupport.label(actionShortcut(tabId, actionId))
   const title = [i18n.t('workflow.shortcutTitle'), ...(bound ? [bound] : [])].join(': ')

@@ -1,13 +1,15 @@
-import { html, nothing, type TemplateResult } from 'lit-html'
-import { Modal } from '../../../components/modal.ts'
+import { html } from 'lit-html'
 import { i18n } from '../../../services/i18n.ts'
 import type { ShortcutRecord } from '../shortcut-record.ts'
+import { askForKeyPress, type KeyDialogState, type KeyRecorder, usedByText } from './key-dialog.ts'
 import * as WorkflowShortcutSupport from './shortcut-support.ts'
 
 export interface ShortcutQuestion {
   readonly title: string
   readonly currentShortcut: ShortcutRecord | null
   readonly allowClear: boolean
+  /** Returns the names of the cards or workflows that already have this shortcut. */
+  readonly usedBy?: (shortcut: ShortcutRecord) => readonly string[]
 }
 
 export type ShortcutAnswer =
@@ -15,64 +17,55 @@ export type ShortcutAnswer =
   | { readonly action: 'clear' }
   | { readonly action: 'save'; readonly shortcut: ShortcutRecord }
 
-/** Takes every key but Escape for the combination, so that none of them can also press a button. */
+/** Asks for a shortcut that works while the launcher has the focus. Escape cancels; all other keys can be recorded. */
 export async function openDialog(question: ShortcutQuestion): Promise<ShortcutAnswer> {
-  let pending = question.currentShortcut
-  /** A modifier waits for the key that belongs to it. */
-  let isHalf = false
-  const dialog = new Modal<ShortcutAnswer>({
-    layer: 'cp-dialog-overlay',
-    content: modal => view(question, pending, isHalf, modal),
-  })
-  const listening = new AbortController()
-  const listen = (event: KeyboardEvent) => {
-    const pressed = WorkflowShortcutSupport.buildFromEvent(event)
-    if (!pressed) return
-    isHalf = WorkflowShortcutSupport.isPureModifier(pressed)
-    if (isHalf) return dialog.redraw()
-    event.preventDefault()
-    event.stopPropagation()
-    // The key that opened the dialog may still be held down
-    if (event.repeat) return
-    pending = { ...pressed, label: WorkflowShortcutSupport.label(pressed) }
-    dialog.redraw()
+  return (await askForKeyPress(new ShortcutRecorder(question), 'any')) ?? { action: 'cancel' }
+}
+
+class ShortcutRecorder implements KeyRecorder<ShortcutAnswer> {
+  readonly #question: ShortcutQuestion
+  #recorded: ShortcutRecord | null
+  /** True while only a modifier such as Ctrl is pressed. */
+  #isHalf = false
+
+  constructor(question: ShortcutQuestion) {
+    this.#question = question
+    this.#recorded = question.currentShortcut
   }
-  document.addEventListener('keydown', listen, { capture: true, signal: listening.signal })
-  const answer = await dialog.open()
-  listening.abort()
-  return answer ?? { action: 'cancel' }
+
+  press(event: KeyboardEvent): boolean {
+    const pressed = WorkflowShortcutSupport.buildFromEvent(event)
+    if (!pressed || event.key === 'Escape') return false
+    this.#isHalf = WorkflowShortcutSupport.isPureModifier(pressed)
+    if (this.#isHalf) return false
+    // The key that opened the dialog may still be pressed
+    if (!event.repeat) this.#recorded = { ...pressed, label: WorkflowShortcutSupport.label(pressed) }
+    return true
+  }
+
+  release(): void {
+    this.#isHalf = false
+  }
+
+  state(): KeyDialogState<ShortcutAnswer> {
+    const { title, allowClear, usedBy } = this.#question
+    const shortcut = this.#recorded
+    return {
+      title,
+      message: i18n.t('workflow.shortcutMessage'),
+      caption: i18n.t(this.#isHalf ? 'workflow.shortcutHalf' : 'workflow.shortcutListening'),
+      keys: html`
+        <button type="button" class=${shortcut ? '' : 'is-empty'} aria-live="polite" @click=${focusDialog}
+        >${WorkflowShortcutSupport.label(shortcut) || i18n.t('workflow.pressShortcut')}</button>
+      `,
+      warning: usedByText((shortcut && usedBy?.(shortcut)) || []),
+      clear: allowClear ? { action: 'clear' } : null,
+      confirm: i18n.t('dialog.save'),
+      answer: shortcut && { action: 'save', shortcut },
+    }
+  }
 }
 
-function view(
-  { title, allowClear }: ShortcutQuestion,
-  pending: ShortcutRecord | null,
-  isHalf: boolean,
-  dialog: Modal<ShortcutAnswer>,
-): TemplateResult {
-  const save = () => pending && dialog.close({ action: 'save', shortcut: pending })
-  return html`
-    <div class="cp-dialog" tabindex="-1" data-wf-shortcut-dialog="1">
-      <div class="cp-dialog-title">${title}</div>
-      <p>${i18n.t('workflow.shortcutMessage')}</p>
-      <div class="cp-key-capture">
-        <span role="status">${i18n.t(isHalf ? 'workflow.shortcutHalf' : 'workflow.shortcutListening')}</span>
-        <button type="button" class=${pending ? '' : 'is-empty'} aria-live="polite" @click=${focusBox}
-        >${WorkflowShortcutSupport.label(pending) || i18n.t('workflow.pressShortcut')}</button>
-      </div>
-      <div class="cp-dialog-buttons">
-        ${
-          allowClear
-            ? html`<button class="cp-dialog-btn btn-ghost cp-dialog-clear" type="button"
-                @click=${() => dialog.close({ action: 'clear' })}>${i18n.t('workflow.clearShortcut')}</button>`
-            : nothing
-        }
-        <button class="cp-dialog-btn cancel" type="button" @click=${() => dialog.close()}>${i18n.t('dialog.cancel')}</button>
-        <button class="cp-dialog-btn primary" type="button" ?disabled=${!pending} @click=${save}>${i18n.t('dialog.save')}</button>
-      </div>
-    </div>
-  `
-}
-
-function focusBox(event: MouseEvent): void {
+function focusDialog(event: MouseEvent): void {
   ;(event.currentTarget as HTMLElement).closest<HTMLElement>('.cp-dialog')?.focus()
 }

@@ -1,7 +1,7 @@
 import { isRecord, textOf } from '../../../../../shared/records.ts'
 import type { ShortcutRecord } from '../shortcut-record.ts'
 
-/** What makes two combinations the same. */
+/** Two combinations with equal members are the same. */
 export type Combination = Omit<ShortcutRecord, 'key' | 'label'>
 
 const modifiers = [
@@ -11,7 +11,7 @@ const modifiers = [
   ['shiftKey', 'Shift'],
 ] as const
 
-/** What was stored, or null when it is no combination. */
+/** Reads a stored combination. Null if the value is none. */
 export function readShortcut(stored: unknown): ShortcutRecord | null {
   if (!isRecord(stored) || !textOf(stored.code).trim()) return null
   const { code, key, label, ctrlKey, metaKey, altKey, shiftKey } = stored
@@ -26,7 +26,7 @@ export function readShortcut(stored: unknown): ShortcutRecord | null {
   }
 }
 
-/** Names the combination for people. */
+/** Returns the text for the user, such as "Ctrl+1". */
 export function label(shortcut: ShortcutRecord | null): string {
   if (!shortcut) return ''
   if (shortcut.label) return shortcut.label
@@ -34,7 +34,7 @@ export function label(shortcut: ShortcutRecord | null): string {
   return [...modifiers.flatMap(([flag, name]) => (shortcut[flag] ? name : [])), key.toUpperCase()].join('+')
 }
 
-/** Null for a key without a code, as some input methods send it. */
+/** Returns null for a key without a code, which some input methods send. */
 export function buildFromEvent(event: KeyboardEvent): ShortcutRecord | null {
   const { code, key, ctrlKey, metaKey, altKey, shiftKey } = event
   return code.trim() ? { code: code.trim(), key: key.trim(), ctrlKey, metaKey, altKey, shiftKey } : null
@@ -44,7 +44,7 @@ export function isPureModifier({ code }: Pick<ShortcutRecord, 'code'>): boolean 
   return /^(shift|control|alt|meta)(left|right)$/i.test(code)
 }
 
-/** The character may differ with the keyboard's layout. */
+/** Compares the keys' codes, because their characters depend on the keyboard layout. */
 export function matchesEvent(shortcut: Combination | null, pressed: Combination): boolean {
   return shortcut?.code === pressed.code && modifiers.every(([flag]) => shortcut[flag] === pressed[flag])
 }
@@ -55,7 +55,7 @@ export function isEditableTarget(target: EventTarget | null): boolean {
 
 const editable = 'input, textarea, select, [contenteditable="true"], [contenteditable=""], [role="textbox"]'
 
-/** A slider or switch keeps the focus after a click, but has no use for keys other than those that move it. */
+/** Returns true for keys that a focused slider or switch doesn't use. It keeps the focus after a click. */
 export function isSpare({ target, code }: KeyboardEvent): boolean {
   const isOperated = /^(Arrow|Page|Home$|End$|Space$|Tab$)/.test(code)
   return !isOperated && (target as Element).matches('[type="range"], [type="checkbox"]')

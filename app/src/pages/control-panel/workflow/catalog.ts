@@ -4,7 +4,7 @@ import { CPResourceProtocol, type ResourceDefaults } from '../resource-protocol.
 import type { CPTabBase } from '../tab-base.ts'
 import { moduleLabelOf, WORKFLOW_MODULES, type WorkflowModule } from './step-types.ts'
 
-/** The only way from workflows to the tabs. It remembers nothing, so it always tells what the tabs have now. */
+/** Gives workflows the resources of the other tabs. Nothing is cached, so they are always current. */
 export class WorkflowCatalog {
   readonly #panel: Pick<Panel, 'getTab'>
 
@@ -31,16 +31,16 @@ export class WorkflowCatalog {
   }
 }
 
-/** For work during which the tabs stay as they are: thousands of steps use the same few things. */
-export class RememberingCatalog extends WorkflowCatalog {
-  readonly #known = new Map<string, CPResource | null>()
+/** Caches resources for exports, in which thousands of steps use the same few. The tabs must not change meanwhile. */
+export class CachingCatalog extends WorkflowCatalog {
+  readonly #cache = new Map<string, CPResource | null>()
 
   override resolveResource(moduleId: string, id: string, type: string | null = null): CPResource | null {
     const key = JSON.stringify([moduleId, id, type])
-    const known = this.#known.get(key)
-    if (known !== undefined) return known
+    const cached = this.#cache.get(key)
+    if (cached !== undefined) return cached
     const resource = super.resolveResource(moduleId, id, type)
-    this.#known.set(key, resource)
+    this.#cache.set(key, resource)
     return resource
   }
 }

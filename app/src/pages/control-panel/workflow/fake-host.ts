@@ -10,11 +10,11 @@ import type { Panel } from '../panel.ts'
 import type { TabResource, WorkflowExecutionStrategy } from '../resource.ts'
 import { CPTabBase } from '../tab-base.ts'
 import { FakeAudio } from './audio/fake-audio.ts'
-import { CPPlaybackTab } from './playback-tab.ts'
+import { CPWorkflowTab } from './workflow-tab.ts'
 
 type Traits = Partial<WorkflowExecutionStrategy>
 
-/** For one test: a workflow tab in a page with a clock, music and storage of its own. */
+/** Sets up one test: a workflow tab with fake timers, fake audio and empty storage. */
 export function fakeStage(): FakeHost {
   vi.useFakeTimers()
   bridge.journal = []
@@ -33,12 +33,12 @@ export function fakeStage(): FakeHost {
   return host
 }
 
-/** What the user has read since the test began. */
-export function told(): readonly string[] {
+/** Returns the messages that the user has seen since the test began. */
+export function shownMessages(): readonly string[] {
   return bridge.journal.filter(entry => /^(success|info|warning|error) /.test(entry))
 }
 
-/** What the tabs say of their resources, by type. */
+/** Module and execution strategy of each resource type. */
 const strategies: Readonly<Record<string, readonly [moduleId: string, strategy: WorkflowExecutionStrategy]>> = {
   expression: ['expressions', { action: 'triggerHotkey' }],
   expressionFolder: ['expressions', { action: 'runFolder' }],
@@ -62,15 +62,15 @@ export function moduleOf(type: string): string {
   return strategies[type]?.[0] ?? 'workflow'
 }
 
-/** Answers for everything but what is listed as gone. */
+/** Finds every resource except those in `missing`. */
 class FakeTab extends CPTabBase {
-  readonly gone = new Set<string>()
+  readonly missing = new Set<string>()
   readonly traits = new Map<string, Traits>()
 
   render(): void {}
 
   override resolveWorkflowResource(id: string, type?: string | null): TabResource | null {
-    return this.gone.has(id) ? null : { id, type: type ?? '', name: id }
+    return this.missing.has(id) ? null : { id, type: type ?? '', name: id }
   }
 
   override getWorkflowExecutionStrategy({ id, type }: TabResource): WorkflowExecutionStrategy | null {
@@ -79,21 +79,25 @@ class FakeTab extends CPTabBase {
   }
 }
 
-/** The workflow tab among other tabs. What reaches the stage stands in the journal, with its time. */
-export class FakeHost extends CPPlaybackTab {
+/** A workflow tab beside fake tabs, whose operations are noted in `journal` with their times. */
+export class FakeHost extends CPWorkflowTab {
   journal: string[] = []
-  /** Milliseconds that an operation takes, and what it answers, by target. */
-  readonly takes = new Map<string, number>()
+  /** How many milliseconds an operation takes, and what it answers, by the id of its target. */
+  readonly durations = new Map<string, number>()
   readonly answers = new Map<string, unknown>()
   status = cleanStatus
   readonly tabs = new Map<string, FakeTab & UnknownRecord>()
-  override readonly _modelReload = { inProgress: null, run: vi.fn(async () => true), forgetMetNeeds: () => {} }
-  #began = 0
+  override readonly _modelReload = {
+    inProgress: null,
+    run: vi.fn(async () => true),
+    clearOutdatedReloadFlags: () => {},
+  }
+  #startedAt = 0
 
   constructor() {
     super({} as Panel)
     Object.assign(this.cp, this.#panel())
-    const op = (name: string) => (id: string) => this.#reach(name, id)
+    const op = (name: string) => (id: string) => this.#run(name, id)
     this.#addTab('expressions', {
       triggerHotkeyForWorkflow: (id: string) => apiService.cpTriggerHotkey(id),
       catchUp: async () => {},
@@ -112,7 +116,7 @@ export class FakeHost extends CPPlaybackTab {
       restoreCamera: op('camera'),
       runFolder: op('cameras'),
       stopCamera: async () => this.note('camera halts'),
-      _store: { getCamera: () => null },
+      _store: { getCamera: () => null, getMembers: () => [] },
     })
     this.#addTab('backgrounds', {
       switchBackground: op('background'),
@@ -128,26 +132,26 @@ export class FakeHost extends CPPlaybackTab {
     this.#addTab('models', { switchModel: op('model') })
     this.#addTab('modelStyles', {
       applyModelStyleForWorkflow: ({ name }: { readonly name?: string }) =>
-        name ? this.#reach('style', name) : apiService.cpModelStyleLayerSync('preset', { groups: [] }),
+        name ? this.#run('style', name) : apiService.cpModelStyleLayerSync('preset', { groups: [] }),
       prepareWorkflowStartModelStyles: async () => this.answers.get('own styles') ?? { success: true },
     })
     vi.spyOn(apiService, 'cpTriggerHotkey').mockImplementation(op('expression') as never)
     vi.spyOn(apiService, 'cpGetCurrentModel').mockResolvedValue({ success: true, model: this.cp.modelInfo } as never)
   }
 
-  /** Begins a new journal, whose times count from now. */
-  watch(): void {
+  /** Empties the journal. Its times count from now. */
+  startJournal(): void {
     this.journal = []
-    this.#began = performance.now()
+    this.#startedAt = performance.now()
   }
 
   note(text: string): void {
-    this.journal.push(`${Math.round(performance.now() - this.#began)} ${text}`)
+    this.journal.push(`${Math.round(performance.now() - this.#startedAt)} ${text}`)
   }
 
-  async #reach(operation: string, id: string): Promise<unknown> {
+  async #run(operation: string, id: string): Promise<unknown> {
     this.note(`${operation} ${id}`)
-    await new Promise(resolve => setTimeout(resolve, this.takes.get(id) ?? 20))
+    await new Promise(resolve => setTimeout(resolve, this.durations.get(id) ?? 20))
     const answer = this.answers.get(id) ?? { success: true }
     if (answer instanceof Error) throw answer
     return answer
@@ -161,6 +165,7 @@ export class FakeHost extends CPPlaybackTab {
     return {
       init: async () => {},
       isActive: () => false,
+      hotkeys: [],
       modelInfo: { modelID: 'kohaku', modelName: 'Kohaku', modelLoaded: true },
       getTab: id => this.tabs.get(id) as never,
       getModelConfigReloadState: () => this.status,
@@ -180,10 +185,6 @@ export class FakeHost extends CPPlaybackTab {
     }
   }
 
-  render(): void {}
-  override getContainer = () => null
-  _renderWithScroll = vi.fn()
-  _syncStepState = vi.fn()
-  _scrollStepIntoView = vi.fn()
-  protected showSteps(): void {}
+  override _renderWithScroll = vi.fn()
+  override _syncStepState = vi.fn()
 }

@@ -9,71 +9,74 @@ import type { WorkflowModelReload } from './reload/model-reload.ts'
 import type { WorkflowScriptStore } from './script-store.ts'
 import type { WorkflowScript, WorkflowStep } from './workflow-records.ts'
 
-/** What music and reloads need of the workflow tab. */
+/** The members of the workflow tab that music and reloads use. */
 export interface PlaybackHost {
   readonly cp: Panel
   readonly catalog: WorkflowCatalog
   readonly store: WorkflowScriptStore
-  /** The audio elements of the clips. No redraw reaches them. */
+  /** Audio elements of the music clips. They are not in the page, so a redraw can't stop them. */
   readonly _sounds: ClipSounds
-  readonly _modelReload: Pick<WorkflowModelReload, 'run' | 'inProgress' | 'forgetMetNeeds'>
+  readonly _modelReload: Pick<WorkflowModelReload, 'run' | 'inProgress' | 'clearOutdatedReloadFlags'>
 
-  /** From its first gate to its end; null while the tab has not the stage. */
+  /** The tab's running workflow, from its first check to its end. Null when none runs, or something else plays. */
   readonly _run: Show | null
-  /** Its gates are behind it. */
+  /** True once all checks have passed and the workflow plays. */
   readonly _workflowRunning: boolean
   readonly _runningStepIds: ReadonlySet<string>
 
-  /** The one that the user works on; another one may play meanwhile. */
+  /** Returns the workflow that the user has open. Another one may be playing. */
   _currentScript(): WorkflowScript | null
-  /** Draws the whole tab, and keeps its scroll positions where `preserve` is true. */
+  /** Draws the whole tab. Scroll positions are kept. */
   _renderWithScroll(preserve?: boolean): void
-  /** The show or its steps have another state: marks the clips and the run button. */
+  /** Redraws clips and buttons with the next frame, after the selection or the state of a run has changed. */
   _syncStepState(): void
   _scrollStepIntoView(stepId: string): void
 
-  /** Starts the current script, and settles with the end of its run. */
+  /** Plays the current workflow. Settles when it has ended. */
   _runScript(): Promise<boolean | undefined>
 }
 
-/** What editing needs beside it. Calculations over a script are imported from their modules, not asked of the host. */
+/**
+ * The members of the workflow tab that its modules use. Calculations on a workflow are imported from their modules
+ * instead.
+ */
 export interface WorkflowHost extends PlaybackHost {
   t(key: string, fallback?: string, params?: TextParameters): string
 
-  /** The current workflow, or a new one where there is none. */
+  /** Returns the current workflow, or creates one when there is none. */
   _ensureActiveScript(): WorkflowScript
 
   _activeModule: string
   _viewMode: WorkflowViewMode
   _uiState: WorkflowLayout
   _saveUiState(): void
-  /** Pixels per millisecond, within its bounds. */
+  /** Pixels per millisecond, limited to 0.04–0.5. */
   _timelineScale(): number
 
-  /** Clip keys: `step:` or `audio:` and the id, in the order of their choice. */
+  /** Keys of the selected clips: `step:` or `audio:` and the id, in the order in which the user selected them. */
   _selectedStepIds: Set<string>
-  /** The first chosen step. */
+  /** Id of the first selected step. */
   readonly _selectedStepId: string | null
-  /** The step that the editor shows. */
+  /** Id of the step that the step editor shows. */
   _editedStepId: string | null
   _clipboardStep: readonly Clip[]
 
-  /** While a card of another tab is dragged. */
+  /** The resource of the card that the user drags in from the materials. Null at other times. */
   _dragWorkflowResource: CPResource | null
 
   _resolveStepDisplay(step: WorkflowStep): StepDisplay
   _stepHasFixedDuration(step: WorkflowStep): boolean
-  /** True when a step was added. */
-  _addResourceToScript(resource: CPResource, place?: ClipPlace): boolean
-  /** False when there is no such step. */
+  /** Adds a step for the resource at `position`, or else after the last step of its lane. */
+  _addResourceToScript(resource: CPResource, position?: ClipPosition): boolean
+  /** Opens the step editor. False when the workflow has no such step. */
   _openEditor(stepId: string | null): boolean
-  /** Nothing is chosen any more. */
+  /** Closes the step editor and clears the selection. */
   _closeEditor(): void
-  /** Stays until its time is over, or another one comes. */
+  /** Shows a notice above the steps, until its time is over or another notice replaces it. */
   _showWorkflowNotice(message: string, type?: NoticeType, ttlMs?: number): void
 }
 
-/** What changing clips needs of it. */
+/** The members of the workflow tab that changes of clips use. */
 export type EditingHost = Pick<
   WorkflowHost,
   | 'store'
@@ -90,17 +93,17 @@ export type NoticeType = 'error' | 'warning' | 'success'
 
 export type WorkflowViewMode = 'timeline' | 'vertical'
 
-export interface ClipPlace {
+export interface ClipPosition {
   readonly laneId: string
   readonly startMs: number
 }
 
-/** How the user arranged the tab, as it is stored. */
+/** Sizes and zoom of the tab, as they are stored. */
 export interface WorkflowLayout {
   sidebarCollapsed: boolean
-  /** Pixels. */
+  /** In pixels. */
   sidebarWidth: number
-  /** The share of the height that the materials have. */
+  /** Share of the height that the materials take. */
   splitRatio: number
   /** Pixels per millisecond. */
   timelineScale: number
@@ -110,8 +113,8 @@ export interface StepDisplay {
   readonly name: string
   readonly icon: string
   readonly color: string
-  /** Its target is gone. */
+  /** True when the step's target no longer exists. */
   readonly missing: boolean
-  /** The model must take over its target first. */
+  /** True when the model must be reloaded before the step can run. */
   readonly needsReload: boolean
 }

@@ -4,7 +4,7 @@ export function wfNow(): number {
   return Date.now()
 }
 
-/** A copied show has thousands of steps, many of them made in one millisecond: their numbers follow each other. */
+/** Returns a new id. Ids are numbered, because thousands of steps can be copied within one millisecond. */
 export function wfId(prefix: WorkflowIdPrefix): string {
   number = (number + 1) % numbers
   return `${prefix}_${wfNow().toString(36)}${number.toString(36).padStart(4, '0')}`

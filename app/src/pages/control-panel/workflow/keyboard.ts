@@ -5,17 +5,20 @@ import type { WorkflowHost } from './host.ts'
 import { scriptOfKeys } from './script-shortcuts.ts'
 
 interface KeyboardHost extends WorkflowHost {
-  /** The user works on this tab. */
+  /** True while the workflow tab is open. */
   readonly _contextActive: boolean
   _toggleRun(): void
   _openScript(scriptId: string | null): void
   _triggerWorkflowShortcut(scriptId: string): Promise<true>
 }
 
-/** Who has come to a control with the keys wants to press it. After a click it only happens to have the focus. */
+/**
+ * The control that the user has reached with the keyboard. Space presses it instead of starting the workflow. A control
+ * that has the focus after a click is not meant.
+ */
 let reachedByKeys: EventTarget | null = null
 
-/** Before anything on the page takes the key. */
+/** Handles the keys of the workflow tab before all other handlers on the page. */
 export function bindWorkflowKeyboard(host: KeyboardHost): void {
   document.addEventListener('focusin', ({ target }) => {
     reachedByKeys = (target as Element).matches(':focus-visible') ? target : null
@@ -24,9 +27,9 @@ export function bindWorkflowKeyboard(host: KeyboardHost): void {
 }
 
 export function pressKey(host: KeyboardHost, event: KeyboardEvent): void {
-  const isForOthers =
+  const isForOtherHandlers =
     WorkflowShortcutSupport.isEditableTarget(event.target) || document.querySelector('dialog:modal, .cp-dialog-overlay')
-  if (!host._contextActive || isForOthers) return
+  if (!host._contextActive || isForOtherHandlers) return
   const script = pressBuiltInKey(host, event) ? null : scriptOfKeys(host.store, event)
   if (script) {
     event.preventDefault()
@@ -34,41 +37,44 @@ export function pressKey(host: KeyboardHost, event: KeyboardEvent): void {
   }
 }
 
-/** True when the key was for the workflow on the page. What changes nothing is left to others. */
+/** Handles a key that has a fixed meaning. False when it changed nothing, so that other handlers can use it. */
 function pressBuiltInKey(host: KeyboardHost, event: KeyboardEvent): boolean {
-  const answer = answerTo(host, event)
-  const isAnswered = answer?.() ?? false
-  if (isAnswered) event.preventDefault()
-  return isAnswered
+  const handler = handlerOf(host, event)
+  const isHandled = handler?.() ?? false
+  if (isHandled) event.preventDefault()
+  return isHandled
 }
 
-function answerTo(host: KeyboardHost, event: KeyboardEvent): (() => boolean) | null {
+function handlerOf(host: KeyboardHost, event: KeyboardEvent): (() => boolean) | null {
   const { key, code, ctrlKey, metaKey, target, repeat } = event
   const letter = ctrlKey || metaKey ? key.toLowerCase() : ''
   if (letter === 'c') return () => copySelected(host)
-  // A card that was cut is to be put somewhere
+  // Ctrl+V is for the card that the user has cut
   if (letter === 'v') return document.querySelector('.cp-card-reordering') ? null : () => paste(host)
   const isEditing = host._editedStepId !== null
-  const isFree = !isEditing && host._selectedStepIds.size === 0
-  if (key === 'Escape' && !isFree) return () => letGo(host)
-  // Beside a field of the step editor it would take the step away for good
+  const isNothingSelected = !isEditing && host._selectedStepIds.size === 0
+  if (key === 'Escape' && !isNothingSelected) return () => clearSelection(host)
+  // While the user edits a step, the key would delete that step
   if (key === 'Delete' || key === 'Backspace') return isEditing ? null : () => removeClips(host, host._selectedStepIds)
-  // Among the materials it leads to the first card
-  if (key === 'Home' && !(target as Element | null)?.closest?.('.cp-wf-material')) return () => toBeginning(host)
-  if ((code !== 'Space' && key !== ' ') || !isFree || isPressedByKeys(target)) return null
+  // In the materials, Home goes to the first card
+  const isAmongMaterials = (target as Element | null)?.closest?.('.cp-wf-material')
+  if (key === 'Home' && !isEditing && !isAmongMaterials) return () => movePlayheadToStart(host)
+  if ((code !== 'Space' && key !== ' ') || !isNothingSelected || isPressedByKeys(target)) return null
   return () => {
     if (!repeat) host._toggleRun()
     return true
   }
 }
 
-function letGo(host: KeyboardHost): true {
+function clearSelection(host: KeyboardHost): true {
   host._closeEditor()
   return true
 }
 
-/** Where a show was stopped in the middle, the beginning may be far out of sight. */
-function toBeginning(host: KeyboardHost): boolean {
+/**
+ * Moves the playhead to the start of the workflow and scrolls there. False when it is there already, or during a run.
+ */
+function movePlayheadToStart(host: KeyboardHost): boolean {
   const script = host._currentScript()
   if (!script || host._run || script.playheadMs === 0) return false
   host.store.updateScript(script.id, { playheadMs: 0 })

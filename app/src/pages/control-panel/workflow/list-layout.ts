@@ -3,8 +3,8 @@ import { presentText } from './values.ts'
 import type { WorkflowFolder, WorkflowLibrary, WorkflowScript } from './workflow-records.ts'
 
 /**
- * The root of the workflow list is a row of keys: `script:` or `folder:` and an id. A workflow stands in one folder or at
- * the root, never in both.
+ * Returns the key of an entry at the root of the workflow list: `script:` or `folder:` and its id. A workflow is either
+ * in one folder or at the root.
  */
 export function rootKey(kind: 'script' | 'folder', id: string): string {
   return `${kind}:${id}`
@@ -15,20 +15,20 @@ export function parsedRootKey(key: string): { readonly kind: string; readonly id
   return { kind, id }
 }
 
-/** In place, whatever was stored or imported: each folder and each workflow gets exactly one place. */
+/** Repairs a stored or imported list in place, so that it has each folder and each workflow exactly once. */
 export function repairLayout(state: WorkflowLibrary): WorkflowLibrary {
   state.folders = normalizedFolders(state.folders)
-  const loose = new Set(state.scripts.map(({ id }) => id))
-  for (const folder of state.folders) folder.scriptIds = folder.scriptIds.filter(id => loose.delete(id))
+  const unfiled = new Set(state.scripts.map(({ id }) => id))
+  for (const folder of state.folders) folder.scriptIds = folder.scriptIds.filter(id => unfiled.delete(id))
   const folderKeys = state.folders.map(({ id }) => rootKey('folder', id))
-  const looseKeys = [...loose].map(id => rootKey('script', id))
-  const unplaced = new Set([...folderKeys, ...looseKeys])
-  const wanted = [...storedOrder(state).map(canonical), ...folderKeys, ...looseKeys]
+  const unfiledKeys = [...unfiled].map(id => rootKey('script', id))
+  const unplaced = new Set([...folderKeys, ...unfiledKeys])
+  const wanted = [...storedOrder(state).map(canonical), ...folderKeys, ...unfiledKeys]
   state.order = wanted.filter(key => unplaced.delete(key))
   return state
 }
 
-/** Without a stored order the workflows come before the folders. */
+/** Returns the stored order of the root. Without one, the workflows come before the folders. */
 function storedOrder({ order, scripts }: WorkflowLibrary): readonly string[] {
   const stored: unknown = order
   return Array.isArray(stored) && stored.length > 0
@@ -40,7 +40,7 @@ function canonical(key: string): string {
   return key.split(':', 2).join(':')
 }
 
-/** Every workflow once, as the list shows them; what the layout lost comes last. */
+/** Returns all workflows in the order of the list. Workflows that are missing in the list come last. */
 export function inListOrder({ scripts, folders, order }: WorkflowLibrary): WorkflowScript[] {
   const byId = new Map(scripts.map(script => [script.id, script]))
   const members = new Map(folders.map(({ id, scriptIds }) => [id, scriptIds]))
@@ -51,10 +51,10 @@ export function inListOrder({ scripts, folders, order }: WorkflowLibrary): Workf
   return [...new Set([...ids, ...byId.keys()])].flatMap(id => byId.get(id) ?? [])
 }
 
-/** A copy with the item at the index, or last when the index is no number. */
+/** Returns a copy with the new items at the index, or at the end when the index is no number. */
 export function insertedAt<Item>(items: readonly Item[], index: unknown, ...inserted: readonly Item[]): Item[] {
-  const place = typeof index === 'number' && Number.isFinite(index) ? Math.max(0, index) : items.length
-  return items.toSpliced(place, 0, ...inserted)
+  const position = typeof index === 'number' && Number.isFinite(index) ? Math.max(0, index) : items.length
+  return items.toSpliced(position, 0, ...inserted)
 }
 
 export interface ExportedLayout {
@@ -64,7 +64,10 @@ export interface ExportedLayout {
 
 type Selection = readonly string[] | null
 
-/** The layout of a selection; null selects everything of its kind. Only a folder that was chosen itself may be empty. */
+/**
+ * Returns the order and the folders of a selection. Null selects all workflows or all folders. When only workflows were
+ * selected, empty folders are left out.
+ */
 export function layoutOf(state: WorkflowLibrary, scriptIds: Selection, folderIds: Selection): ExportedLayout {
   const isChosen = (selection: Selection, id: string) => selection === null || selection.includes(id)
   const folders = state.folders

@@ -1,10 +1,17 @@
 import { clamp } from '../../../../../shared/numbers.ts'
-import { isRecord, recordsIn, type UnknownRecord } from '../../../../../shared/records.ts'
+import {
+  filledText,
+  firstFilledText,
+  isRecord,
+  recordsIn,
+  type UnknownRecord,
+  valuesIn,
+} from '../../../../../shared/records.ts'
 import { cardKinds, moduleDefinitions } from '../tab-definitions.ts'
 import { wfId, wfNow } from './ids.ts'
-import { arrangement, noStyle, stepColor } from './step-types.ts'
+import { arrangement, defaultStyle, stepColor } from './step-types.ts'
 import { laneIdOf, workflowNormalizeTracks } from './tracks.ts'
-import { filledText, lengthOr, numberOr, presentText } from './values.ts'
+import { lengthOr, numberOr, presentText } from './values.ts'
 import type {
   WaveformPoint,
   WorkflowAudioClip,
@@ -14,13 +21,13 @@ import type {
   WorkflowStep,
 } from './workflow-records.ts'
 
-/** Stored and imported records, whatever is in them, as the workflows use them. */
+/** Turns stored and imported records into valid workflows, even if they are incomplete or damaged. */
 
 export const WORKFLOW_DEFAULT_NAME = '新工作流'
 export const defaultFolderName = '工作流文件夹'
 
-const shortestStep = 50
-const mostWaveformPoints = 320
+const minStepMs = 50
+const maxWaveformPoints = 320
 
 export function normalizedScript(raw: UnknownRecord): WorkflowScript {
   const steps = normalizedSteps(raw.steps)
@@ -33,7 +40,7 @@ export function normalizedScript(raw: UnknownRecord): WorkflowScript {
     playheadMs: lengthOr(raw.playheadMs),
     createdAt: timeOf(raw.createdAt),
     updatedAt: timeOf(raw.updatedAt),
-    tags: Array.isArray(raw.tags) ? raw.tags : [],
+    tags: valuesIn(raw.tags),
     notes: filledText(raw.notes),
     audios,
     audio: audios[0] ?? null,
@@ -43,19 +50,19 @@ export function normalizedScript(raw: UnknownRecord): WorkflowScript {
 }
 
 export function normalizedScripts(raw: unknown): WorkflowScript[] {
-  return all(raw, normalizedScript)
+  return normalizedList(raw, normalizedScript)
 }
 
 export function normalizedSteps(raw: unknown): WorkflowStep[] {
-  return all(raw, normalizedStep)
+  return normalizedList(raw, normalizedStep)
 }
 
 export function normalizedAudios(raw: unknown): WorkflowAudioClip[] {
-  return all(raw, normalizedAudio)
+  return normalizedList(raw, normalizedAudio)
 }
 
 export function normalizedFolders(raw: unknown): WorkflowFolder[] {
-  return all(raw, normalizedFolder)
+  return normalizedList(raw, normalizedFolder)
 }
 
 export function normalizedStep(raw: UnknownRecord): WorkflowStep {
@@ -76,7 +83,7 @@ export function normalizedStep(raw: UnknownRecord): WorkflowStep {
     delay: numberOr(raw.delay, 0),
     transition: numberOr(raw.transition, 0),
     startMs: lengthOr(raw.startMs),
-    durationMs: Math.max(shortestStep, numberOr(raw.durationMs, usualDuration(raw))),
+    durationMs: Math.max(minStepMs, numberOr(raw.durationMs, earlierDurationMs(raw))),
     laneId: laneIdOf(raw.laneId),
     triggerMode: raw.triggerMode === 'manual' ? 'manual' : 'auto',
     enabled: raw.enabled !== false,
@@ -90,11 +97,11 @@ export function normalizedStep(raw: UnknownRecord): WorkflowStep {
     params: copyOf(raw.params),
     meta: copyOf(raw.meta),
     uiColor: stepColor(raw.uiColor),
-    uiIcon: filledText(raw.uiIcon) || noStyle.icon,
+    uiIcon: filledText(raw.uiIcon) || defaultStyle.icon,
   }
 }
 
-/** The tab that has what a step shows. One that names none would do nothing, and count as played. */
+/** The tab for each type of step. A step without a tab would do nothing, and still count as played. */
 const moduleByType: ReadonlyMap<string, string> = new Map<string, string>([
   ...Object.values(moduleDefinitions).map(({ itemType, tabId }) => [itemType, tabId] as const),
   ...Object.values(cardKinds).map(({ folderType, tabId }) => [folderType, tabId] as const),
@@ -105,12 +112,12 @@ const moduleByType: ReadonlyMap<string, string> = new Map<string, string>([
   ['manual', arrangement.id],
 ])
 
-/** For steps of earlier versions, which had only a wait. */
-function usualDuration({ waitDuration, delay }: UnknownRecord): number {
+/** Returns the length in milliseconds of a step from an earlier version, which stored only a wait. */
+function earlierDurationMs({ waitDuration, delay }: UnknownRecord): number {
   return Math.max(300, 1000 * numberOr(waitDuration || delay || 0.3, 0.3))
 }
 
-/** What imports and other features put on a clip stays with it. Music that stands in the clip itself does so once. */
+/** Returns a valid music clip. Unknown members stay. Music that is embedded in the clip is kept only once. */
 export function normalizedAudio({ dataUrl, ...raw }: UnknownRecord): WorkflowAudioClip {
   const url = filledText(raw.url, dataUrl)
   return {
@@ -125,14 +132,14 @@ export function normalizedAudio({ dataUrl, ...raw }: UnknownRecord): WorkflowAud
     trimStartMs: lengthOr(raw.trimStartMs),
     trimEndMs: lengthOr(raw.trimEndMs),
     startMs: lengthOr(raw.startMs),
-    waveform: Array.isArray(raw.waveform) ? raw.waveform.slice(0, mostWaveformPoints).map(waveformPoint) : [],
+    waveform: Array.isArray(raw.waveform) ? raw.waveform.slice(0, maxWaveformPoints).map(waveformPoint) : [],
     missing: Boolean(raw.missing),
     blobUrl: Boolean(raw.blobUrl),
     laneId: laneIdOf(raw.laneId),
   }
 }
 
-/** Plain numbers are the earlier form. */
+/** Returns a valid point of a waveform. Earlier versions stored plain numbers. */
 function waveformPoint(point: unknown): WaveformPoint {
   if (!isRecord(point)) {
     const amp = clamp(numberOr(point, 0), 0, 1)
@@ -158,11 +165,11 @@ export function normalizedFolder(raw: UnknownRecord): WorkflowFolder {
 }
 
 export function nameOr(value: unknown, otherwise: string): string {
-  return filledText(value).trim() || otherwise
+  return firstFilledText(value) || otherwise
 }
 
-/** What is no record at all is left out. */
-function all<Item>(raw: unknown, normalized: (item: UnknownRecord) => Item): Item[] {
+/** Normalizes a list. Entries that are no records are left out. */
+function normalizedList<Item>(raw: unknown, normalized: (item: UnknownRecord) => Item): Item[] {
   return recordsIn(raw).map(normalized)
 }
 

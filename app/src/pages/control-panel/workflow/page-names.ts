@@ -15,7 +15,6 @@ import { wfId, wfNow } from './ids.ts'
 import { workflowReadDropPayload } from './materials/drag-data.ts'
 import * as adapters from './materials/resource-adapters.ts'
 import { WORKFLOW_DEFAULT_NAME } from './normalize.ts'
-import type { CPPlaybackTab } from './playback-tab.ts'
 import { WorkflowExecutor } from './run/executor.ts'
 import { WORKFLOW_STORE_KEY, WorkflowScriptStore } from './script-store.ts'
 import { workflowCreateSpecialStep, workflowCreateStepFromResource } from './step-factory.ts'
@@ -40,7 +39,9 @@ const placing =
   (host: EditingHost, id: string, laneId: string, startMs: number): void =>
     clips.placeClip(host, clipKey(kind, id), { laneId, startMs }, way)
 
-/** Names under which journeys, the browser console and outsiders reach the workflows. Inner code imports what it needs. */
+/**
+ * Global names for end-to-end tests, the browser console and other programs. The launcher's own modules use imports.
+ */
 Object.assign(globalThis, {
   ...uiKeys,
   CPPlaybackCleanup,
@@ -64,10 +65,10 @@ Object.assign(globalThis, {
   WorkflowHelpers: { workflowGetStepDisplay, workflowReadDropPayload, workflowBuildStepPreview },
   WorkflowResourceAdapters: { RESOURCE_SELECTOR, FOLDER_SELECTOR, getResourceFromEvent, getResourceById },
   WorkflowRuntimeController: {
-    runScript: (host: CPPlaybackTab) => host._runScript(),
-    toggleRun: (host: CPPlaybackTab) => host._toggleRun(),
-    stopRun: (host: CPPlaybackTab) => host._stopRun(),
-    currentTimelineClockMs: (host: CPPlaybackTab) => (host._run ?? host._currentScript())?.playheadMs ?? 0,
+    runScript: (host: CPWorkflowTab) => host._runScript(),
+    toggleRun: (host: CPWorkflowTab) => host._toggleRun(),
+    stopRun: (host: CPWorkflowTab) => host._stopRun(),
+    currentTimelineClockMs: (host: CPWorkflowTab) => (host._run ?? host._currentScript())?.playheadMs ?? 0,
     isModelConfigReloadStep: (step: Parameters<typeof domainOf>[0]) => domainOf(step) !== null,
   },
   WorkflowScriptStore,

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import type { ShortcutRecord } from '../shortcut-record.ts'
 import { fakeStage } from './fake-host.ts'
-import { answerClick } from './frame/clicks.ts'
+import { callClickHandler } from './frame/clicks.ts'
 import { pressKey } from './keyboard.ts'
 import { bind, scriptOfKeys, shortcutOf } from './script-shortcuts.ts'
 import { CPWorkflowTab } from './workflow-tab.ts'
@@ -61,7 +61,7 @@ test('a show that was begun by mistake ends with the next click, however quick, 
   const tab = tabWithShows()
   const target = { closest: (selector: string) => (selector === '.cp-wf-run' ? { dataset: {} } : null) }
   const states = [1, 2, 3, 4, 1].map(detail => {
-    answerClick(tab, { target, detail } as unknown as MouseEvent, {})
+    callClickHandler(tab, { target, detail } as unknown as MouseEvent, {})
     return tab._run !== null
   })
   expect(states).toEqual([true, false, false, false, true])

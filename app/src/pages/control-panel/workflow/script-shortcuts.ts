@@ -9,48 +9,59 @@ import { nameOf } from './list/script-list.ts'
 import type { WorkflowScriptStore } from './script-store.ts'
 import type { WorkflowScript } from './workflow-records.ts'
 
-/** The key combination that starts a workflow and stops it again. */
+/** Returns the key combination that starts and stops the workflow. Null when it has none. */
 export function shortcutOf(script: WorkflowScript | null): ShortcutRecord | null {
   return WorkflowShortcutSupport.readShortcut(script?.meta.shortcut)
 }
 
-/** The first workflow of the list that the keys belong to. */
+/** Returns the first workflow in the list with this key combination. */
 export function scriptOfKeys(store: WorkflowScriptStore, pressed: Combination): WorkflowScript | null {
   return store.listScripts().find(script => WorkflowShortcutSupport.matchesEvent(shortcutOf(script), pressed)) ?? null
 }
 
 type ShortcutHost = Pick<WorkflowHost, 'store' | '_renderWithScroll' | '_showWorkflowNotice'>
 
-/** True when the workflow has other keys now. */
+/** Lets the user set the key combination of a workflow. False when they cancel. */
 export async function askForShortcut(host: ShortcutHost, script: WorkflowScript): Promise<boolean> {
   const name = nameOf(script)
   const answer = await openDialog({
     title: `${i18n.t('workflow.shortcutTitle')} · ${name}`,
     currentShortcut: shortcutOf(script),
     allowClear: true,
+    usedBy: shortcut => othersWith(host.store, script, shortcut).map(nameOf),
   })
   if (answer.action === 'cancel') return false
   const shortcut =
     answer.action === 'save' ? { ...answer.shortcut, label: WorkflowShortcutSupport.label(answer.shortcut) } : null
-  const losers = bind(host.store, script, shortcut)
+  const unboundScripts = bind(host.store, script, shortcut)
   const notice = shortcut
-    ? boundNotice(name, shortcut.label, losers.map(nameOf))
+    ? boundNotice(name, shortcut.label, unboundScripts.map(nameOf))
     : i18n.t('workflow.shortcutCleared', { name })
   host._showWorkflowNotice(notice, 'success', 15_000)
   host._renderWithScroll()
   return true
 }
 
-/** Takes the combination away from the workflow that had it, and gives that. */
+/**
+ * Sets the key combination of a workflow. Returns the workflows that have lost it, because each combination starts only
+ * one.
+ */
 export function bind(
   store: WorkflowScriptStore,
   script: WorkflowScript,
   shortcut: ShortcutRecord | null,
 ): readonly WorkflowScript[] {
-  const isFormerOwner = (other: WorkflowScript) =>
-    shortcut !== null && other.id !== script.id && WorkflowShortcutSupport.matchesEvent(shortcutOf(other), shortcut)
-  const losers = store.listScripts().filter(isFormerOwner)
-  for (const { id, meta } of losers) store.updateScript(id, { meta: { ...meta, shortcut: null } })
+  const unboundScripts = shortcut ? othersWith(store, script, shortcut) : []
+  for (const { id, meta } of unboundScripts) store.updateScript(id, { meta: { ...meta, shortcut: null } })
   store.updateScript(script.id, { meta: { ...script.meta, shortcut } })
-  return losers
+  return unboundScripts
+}
+
+function othersWith(
+  store: WorkflowScriptStore,
+  script: WorkflowScript,
+  shortcut: ShortcutRecord,
+): readonly WorkflowScript[] {
+  const hasKeys = (other: WorkflowScript) => WorkflowShortcutSupport.matchesEvent(shortcutOf(other), shortcut)
+  return store.listScripts().filter(other => other.id !== script.id && hasKeys(other))
 }

@@ -8,7 +8,7 @@ beforeEach(() => {
   Object.assign(cpStateStore.state, blankState())
 })
 
-/** A store over workflows named by single letters, of which some are in folders. */
+/** Creates a store with workflows that are named by single letters, some of them in folders. */
 function storeWith(ids: string, folders: Readonly<Record<string, string>> = {}, order: readonly string[] = []) {
   const scripts = [...ids].map(id => ({ id, name: id }))
   const stored = Object.entries(folders).map(([id, members]) => ({ id, name: id, scriptIds: [...members] }))

@@ -37,7 +37,7 @@ export type RootEntry =
     }
   | { readonly type: 'script'; readonly id: string; readonly script: WorkflowScript }
 
-/** The user's workflows and their list. Every change is stored at once. */
+/** Stores the user's workflows and their order. Every change is saved at once. */
 export class WorkflowScriptStore {
   readonly key = WORKFLOW_STORE_KEY
   readonly state: WorkflowLibrary = loadedLibrary()
@@ -67,7 +67,7 @@ export class WorkflowScriptStore {
     return script
   }
 
-  /** Lays the members of the patch over the workflow as they are; steps and clips get the form in which they are kept. */
+  /** Replaces the members of a workflow that the patch has. Only steps and music clips are normalized. */
   updateScript(id: string, patch: Partial<WorkflowScript> = {}): WorkflowScript | null {
     const script = this.getScript(id)
     if (!script) return null
@@ -87,7 +87,7 @@ export class WorkflowScriptStore {
     if (!this.getScript(id)) return false
     state.scripts = state.scripts.filter(script => script.id !== id)
     if (state.activeScriptId === id) state.activeScriptId = state.scripts[0]?.id ?? null
-    this.#takeOut(id)
+    this.#removeFromList(id)
     this._save()
     return true
   }
@@ -140,23 +140,23 @@ export class WorkflowScriptStore {
     return folder
   }
 
-  /** Its workflows take its place. */
+  /** Deletes a folder. Its workflows move to the root, to the folder's position. */
   deleteFolder(id: string): boolean {
     const { state } = this
     const folder = this.getFolder(id)
     if (!folder) return false
-    const place = Math.max(0, state.order.indexOf(rootKey('folder', id)))
+    const position = Math.max(0, state.order.indexOf(rootKey('folder', id)))
     const rest = state.order.filter(key => key !== rootKey('folder', id))
     state.folders = state.folders.filter(other => other !== folder)
-    state.order = insertedAt(rest, place, ...folder.scriptIds.map(member => rootKey('script', member)))
+    state.order = insertedAt(rest, position, ...folder.scriptIds.map(member => rootKey('script', member)))
     return this.#saveLayout()
   }
 
-  /** Into a folder, or to the root without one; to the end without an index. */
+  /** Moves a workflow into a folder, or to the root without a folder. Without an index it goes to the end. */
   moveScriptToFolder(scriptId: string, folderId: string | null = null, index: number | null = null): boolean {
     const folder = folderId ? this.getFolder(folderId) : null
     if (!this.getScript(scriptId) || (folderId && !folder)) return false
-    this.#takeOut(scriptId)
+    this.#removeFromList(scriptId)
     if (folder) {
       folder.scriptIds = insertedAt(folder.scriptIds, index, scriptId)
       folder.updatedAt = wfNow()
@@ -168,8 +168,8 @@ export class WorkflowScriptStore {
 
   moveRootEntry(key: string, beforeKey: string | null = null): boolean {
     const rest = this.state.order.filter(other => other !== key)
-    const place = beforeKey ? rest.indexOf(beforeKey) : -1
-    return this.moveRootEntryToIndex(key, place < 0 ? null : place)
+    const position = beforeKey ? rest.indexOf(beforeKey) : -1
+    return this.moveRootEntryToIndex(key, position < 0 ? null : position)
   }
 
   moveRootEntryToIndex(key: string, index: number | null = null): boolean {
@@ -179,7 +179,7 @@ export class WorkflowScriptStore {
     return this.#saveLayout()
   }
 
-  #takeOut(scriptId: string): void {
+  #removeFromList(scriptId: string): void {
     for (const folder of this.state.folders) folder.scriptIds = folder.scriptIds.filter(id => id !== scriptId)
     this.state.order = this.state.order.filter(key => key !== rootKey('script', scriptId))
   }
@@ -194,7 +194,7 @@ export class WorkflowScriptStore {
     return layoutOf(this.state, scriptIds, folderIds)
   }
 
-  // For what brings workflows in from outside
+  // Used by imports
 
   _normalizeScript = ifRecord(normalizedScript)
   _normalizeStep = ifRecord(normalizedStep)
@@ -207,12 +207,12 @@ export class WorkflowScriptStore {
   }
 }
 
-/** The first clip stands in the list already, perhaps with megabytes of music. */
+/** Removes `audio`, which repeats the first clip of `audios`, perhaps with megabytes of music. */
 function withoutRepeats({ audio: _, ...script }: WorkflowScript): UnknownRecord {
   return script
 }
 
-/** A list that cannot be read is kept beside the new one. */
+/** Loads the stored workflows. A list that can't be read is kept as a backup, and replaced by an empty one. */
 function loadedLibrary(): WorkflowLibrary {
   const stored = cpStateStore.getWorkflowState()
   const isReadable = Array.isArray(stored.scripts)

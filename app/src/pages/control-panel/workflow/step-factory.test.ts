@@ -5,7 +5,7 @@ import { workflowCreateSpecialStep, workflowCreateStepFromResource } from './ste
 
 afterEach(() => void vi.unstubAllGlobals())
 
-/** The step that a resource becomes whose tab gives this strategy. */
+/** Creates the step for a resource whose tab returns this strategy. */
 function stepFrom(resource: object, strategy: Partial<WorkflowExecutionStrategy> | null = null) {
   const known = CPResourceProtocol.normalize({ id: 'x', name: 'X', type: 'expression', moduleId: 'tab', ...resource })
   const tab = { getWorkflowExecutionStrategy: () => strategy }

@@ -1,14 +1,14 @@
-import { isRecord, type UnknownRecord } from '../../../../../shared/records.ts'
+import { filledText, firstFilledText, isRecord, type UnknownRecord } from '../../../../../shared/records.ts'
 import { plainCopy } from '../../../services/stored-record.ts'
 import type { CPResource, WorkflowExecutionStrategy } from '../resource.ts'
 import type { WorkflowCatalog } from './catalog.ts'
 import { wfId } from './ids.ts'
 import { workflowEstimateStepSize } from './step-size.ts'
 import { arrangement, moduleLabelOf, stepStyleOf } from './step-types.ts'
-import { filledText, isNumeric, lengthOr, numberOr } from './values.ts'
+import { isNumeric, lengthOr, numberOr } from './values.ts'
 import type { PlayableStep } from './workflow-records.ts'
 
-/** As it is added to a workflow. */
+/** Creates the step for a resource that is added to a workflow. */
 export function workflowCreateStepFromResource(
   resource: CPResource,
   activeModuleId: string,
@@ -47,12 +47,15 @@ export function workflowCreateStepFromResource(
   }
 }
 
-/** The resource itself decides how long its step takes. */
+/** True for types of steps whose length their resource sets. */
 export function hasFixedLength(type: string): boolean {
   return type === 'camera' || type === 'physicsWind'
 }
 
-/** What the resource itself asks for counts more than what its tab says of the way to run it. */
+/**
+ * Returns whether the step needs a reload of the model, and its delays. The resource's own `requireReload` counts more
+ * than the tab's strategy.
+ */
 function reloadNeed(resource: CPResource, strategy: WorkflowExecutionStrategy | null) {
   const asks = resource.requiresReload && strategy?.requiresReload !== false
   const requireReload = Boolean(resource.requireReload || asks || strategy?.requiresReload)
@@ -61,12 +64,12 @@ function reloadNeed(resource: CPResource, strategy: WorkflowExecutionStrategy | 
   return { requireReload, reloadReason: resource.reloadReason || '', preDelayMs, postDelayMs, delay: preDelayMs / 1000 }
 }
 
-/** Where the resource came from, for runs and bundles. What is not known is left out. */
+/** Returns where the resource came from, which runs and exports need to know. */
 function notesOf(resource: CPResource): UnknownRecord {
   const { meta, raw } = resource
   const origins = [meta, isRecord(raw.meta) ? raw.meta : {}]
   const noted = (member: string) => origins.map(origin => origin[member]).find(Boolean)
-  const sceneKey = filledText(resource.sceneKey, raw.sceneKey, resource.id).trim()
+  const sceneKey = firstFilledText(resource.sceneKey, raw.sceneKey, resource.id)
   return {
     assetless: Boolean(noted('assetless')),
     optionalCapability: noted('optionalCapability'),
@@ -78,7 +81,7 @@ function notesOf(resource: CPResource): UnknownRecord {
   }
 }
 
-/** A wait, or a pause until the user goes on. Their names are stored as they stand. */
+/** Creates a wait, or a pause until the user continues. Its names are stored in Chinese. */
 export function workflowCreateSpecialStep(type: 'wait' | 'manual', activeModuleId = 'workflow'): PlayableStep {
   const { color, icon } = stepStyleOf(type)
   return {

@@ -5,17 +5,17 @@ import { numberOr } from './values.ts'
 
 export interface StepSize {
   readonly durationSeconds: number
-  /** Of its card in the vertical list; 1 is normal. */
+  /** Size of the step's row in the vertical list. 1 is normal. */
   readonly visualScale: number
   readonly laneClass: 'size-sm' | 'size-md' | 'size-lg'
 }
 
-/** How long a resource or step takes, and how big its card is. */
+/** Estimates how long a resource or step takes, and how large its row is. */
 export function workflowEstimateStepSize(
   resource: UnknownRecord | null,
   strategy: WorkflowExecutionStrategy | null,
 ): StepSize {
-  if (!resource) return usualSize
+  if (!resource) return defaultSize
   const type = String(resource.type ?? '')
   if (type === 'wait' || type === 'manual') {
     const seconds = numberOr(resource.waitDuration || 0.5, 0.5)
@@ -26,7 +26,7 @@ export function workflowEstimateStepSize(
   if (type === 'camera') return size(cameraSeconds(resource), 1.05, 'size-md')
   const known = sizes.get(type)
   if (known) return known
-  if (!strategy?.requiresReload) return usualSize
+  if (!strategy?.requiresReload) return defaultSize
   return size(Math.max(1.2, (strategy.preflightDelay || 1200) / 1000), 1.3, 'size-lg')
 }
 
@@ -34,7 +34,7 @@ function size(durationSeconds: number, visualScale: number, laneClass: StepSize[
   return { durationSeconds, visualScale, laneClass }
 }
 
-const usualSize = size(0.3, 1, 'size-sm')
+const defaultSize = size(0.3, 1, 'size-sm')
 
 const sizes = new Map([
   ['background', size(1.2, 1.1, 'size-md')],
@@ -47,7 +47,7 @@ function windSeconds({ durationSeconds, raw }: UnknownRecord): number {
   return Math.max(0.5, numberOr(given, 8))
 }
 
-/** A step has no camera of its own, only its id. */
+/** Returns how long a camera move takes. A resource contains its camera, while that of a step is looked up. */
 function cameraSeconds({ id, raw }: UnknownRecord): number {
   const camera = isRecord(raw) ? raw : cameraStoreInstance.getCamera(String(id ?? ''))
   return Math.max(0.1, numberOr(camera?.timeInSeconds, 0.9))

@@ -1,10 +1,11 @@
+import { trimmedText } from '../../../../../shared/records.ts'
 import { cardKinds, moduleDefinitions, type ResourceModuleId } from '../tab-definitions.ts'
 
 export interface WorkflowModule {
   /** Also the id of the tab that has the module's resources. */
   readonly id: ResourceModuleId
   readonly icon: string
-  /** As steps store it. */
+  /** The name that is stored in steps. */
   readonly label: string
   readonly color: string
 }
@@ -16,7 +17,7 @@ export const WORKFLOW_MODULES: readonly WorkflowModule[] = [
   ...Object.values(others),
 ].map(({ tabId: id, icon: [, icon], moduleLabel: label, color }) => ({ id, icon, label, color }))
 
-/** Waits and pauses belong to no tab. */
+/** The module of waits and pauses, which belong to no tab. */
 export const arrangement = {
   id: 'workflow',
   label: '编排',
@@ -51,23 +52,26 @@ export const WORKFLOW_STEP_STYLES: Readonly<Record<string, StepStyle>> = {
   manual: { icon: '⏸️', color: '#94a3b8' },
 }
 
-/** There is nothing to run. */
-export function isFolderToSort(type: string): boolean {
+/** True for folders that only sort cards, so that a step can't run them. */
+export function isSortingFolder(type: string): boolean {
   return Object.values(cardKinds).some(({ folderType, runsFolders }) => folderType === type && !runsFolders)
 }
 
-/** What steps are stored with where nobody chose a look for them. */
-export const noStyle: StepStyle = { icon: '[]', color: '#64748b' }
+/** Icon and colour that are stored in steps without their own. */
+export const defaultStyle: StepStyle = { icon: '[]', color: '#64748b' }
 
-/** Types without a style of their own, such as item scenes, look like a wait. */
+/** Returns the icon and colour of a type of step. Types without their own, such as item scenes, get those of a wait. */
 export function stepStyleOf(type: string): StepStyle {
   return (Object.hasOwn(WORKFLOW_STEP_STYLES, type) && WORKFLOW_STEP_STYLES[type]) || wait
 }
 
-/** Colours of imported steps go into style attributes: what is no CSS colour becomes grey. */
+/**
+ * Returns the value if it is a CSS colour, else grey. Colours of imported steps go into style attributes, so they must
+ * not contain other CSS.
+ */
 export function stepColor(value: unknown): string {
-  const color = String(value ?? '').trim()
-  return cssColor.test(color) ? color : noStyle.color
+  const color = trimmedText(value)
+  return cssColor.test(color) ? color : defaultStyle.color
 }
 
 const cssColor = /^(#[\da-f]{3,8}|[a-z]+|(rgb|hsl|hwb|lab|lch|oklab|oklch|color)a?\([\w\s.,%/+-]*\))$/i

@@ -1,7 +1,7 @@
 import { nextLaneNumber, trackLabel, workflowNormalizeTracks, workflowTrackNumber } from './tracks.ts'
 import type { WorkflowAudioClip, WorkflowScript, WorkflowStep, WorkflowTrack } from './workflow-records.ts'
 
-/** What already lies on the timeline and is about to move must not stand in its own way. */
+/** The clip that is being moved. Its old position counts as free. */
 export interface MovingClip {
   readonly stepId?: string
   readonly audioId?: string
@@ -9,22 +9,22 @@ export interface MovingClip {
 
 type Script = WorkflowScript | null | undefined
 
-// Where clips lie, and whether there is room for more. All times are milliseconds.
+// Positions of clips on the lanes. All times are in milliseconds.
 
-/** The workflow's own list, to be added to. */
+/** Returns the workflow's own list of music clips, not a copy. Earlier versions had a single clip. */
 export function getAudios(script: Script): WorkflowAudioClip[] {
   if (Array.isArray(script?.audios)) return script.audios
   return script?.audio ? [script.audio] : []
 }
 
-/** The workflow's own list. */
+/** Returns the workflow's own list of lanes, not a copy. Creates the lanes if there are none. */
 export function ensureTracks(script: Script): WorkflowTrack[] {
   if (!script) return []
   if (!script.tracks?.length) script.tracks = workflowNormalizeTracks(script, [])
   return script.tracks
 }
 
-/** From top to bottom. */
+/** Returns the lanes from top to bottom, as a copy that includes missing ones. */
 export function timelineLanes(script: Script): WorkflowTrack[] {
   return workflowNormalizeTracks(script ?? {})
 }
@@ -40,15 +40,15 @@ export function laneHasCollision(
   durationMs: number,
   { stepId, audioId }: MovingClip = {},
 ): boolean {
-  const isTaken = (clip: { readonly laneId?: string; readonly startMs?: number }, length: number) =>
+  const isOccupied = (clip: { readonly laneId?: string; readonly startMs?: number }, length: number) =>
     (clip.laneId || 'track_1') === laneId && rangesOverlap(Math.max(0, startMs), durationMs, clip.startMs || 0, length)
   return (
-    (script?.steps ?? []).some(step => step.id !== stepId && isTaken(step, stepLength(step))) ||
-    getAudios(script).some(clip => clip.id !== audioId && isTaken(clip, drawnAudioLength(clip)))
+    (script?.steps ?? []).some(step => step.id !== stepId && isOccupied(step, stepLength(step))) ||
+    getAudios(script).some(clip => clip.id !== audioId && isOccupied(clip, drawnAudioLength(clip)))
   )
 }
 
-/** The preferred lane, else the first with room, else a new one. */
+/** Returns the preferred lane if it has room for the clip, else the first lane with room, else a new one. */
 export function resolveLaneForClip(
   script: Script,
   preferredLaneId: string | null,
@@ -58,15 +58,15 @@ export function resolveLaneForClip(
 ): string {
   const tracks = ensureTracks(script)
   const ids = [preferredLaneId || tracks[0]?.id || 'track_1', ...tracks.map(({ id }) => id)]
-  const free = ids.find(id => !laneHasCollision(script, id, startMs, durationMs, moving))
-  if (free) return free
+  const freeLaneId = ids.find(id => !laneHasCollision(script, id, startMs, durationMs, moving))
+  if (freeLaneId) return freeLaneId
   const highest = Math.max(0, ...tracks.map(({ id }) => workflowTrackNumber(id)))
   const track = { id: `track_${highest + 1}`, label: trackLabel(nextLaneNumber(tracks)) }
   tracks.push(track)
   return track.id
 }
 
-/** What is drawn: at least a minute, and room behind the last clip. */
+/** Returns the length of the timeline as it is drawn: at least a minute, with room after the last clip. */
 export function timelineDurationMs(script: Script): number {
   return Math.max(60_000, stepsEnd(script) + 30_000, audiosEnd(script) + 30_000)
 }
@@ -75,8 +75,8 @@ export function timelineEndMs(script: Script): number {
   return Math.max(stepsEnd(script), audiosEnd(script))
 }
 
-/** Behind the end there is nothing left to play, so a run begins anew. */
-export function beginOfRun(script: WorkflowScript): number {
+/** Returns where the next run starts: at the playhead, or at 0 when the playhead is at the end of the workflow. */
+export function runStartMs(script: WorkflowScript): number {
   return script.playheadMs < timelineEndMs(script) ? script.playheadMs : 0
 }
 
@@ -92,12 +92,12 @@ export function stepLength({ durationMs }: Pick<WorkflowStep, 'durationMs'>): nu
   return durationMs || 300
 }
 
-/** 0 while the file has not been read. */
+/** Returns the length of a music clip. 0 while its file has not been read. */
 function audioLength({ trimEndMs, durationMs }: Pick<WorkflowAudioClip, 'trimEndMs' | 'durationMs'>): number {
   return trimEndMs || durationMs || 0
 }
 
-/** A clip whose length is not known yet takes half a minute on its lane. */
+/** Returns the length that a music clip takes on its lane: half a minute while its real length is unknown. */
 export function drawnAudioLength(clip: Pick<WorkflowAudioClip, 'trimEndMs' | 'durationMs'>): number {
   return audioLength(clip) || 30_000
 }

@@ -1,13 +1,15 @@
-import { isRecord, type UnknownRecord } from '../../../../../shared/records.ts'
-import { filledText } from './values.ts'
+import { filledText, isRecord, type UnknownRecord, valuesIn } from '../../../../../shared/records.ts'
 import type { WorkflowTrack } from './workflow-records.ts'
 
 export const WORKFLOW_DEFAULT_TRACK_COUNT = 1
 
-/** Lanes between the used ones are there too, but a damaged lane number must not make a thousand million of them. */
-const mostEmptyLanes = 200
+/**
+ * Up to this lane number, a workflow without stored lanes also gets the lanes between those in use. A damaged number would
+ * create millions of them.
+ */
+const maxEmptyLanes = 200
 
-/** What the lanes depend on: a workflow, or what is left of one. */
+/** The members of a workflow, perhaps a damaged one, that decide which lanes it has. */
 interface LaneContent {
   readonly steps?: unknown
   readonly audios?: unknown
@@ -15,7 +17,7 @@ interface LaneContent {
   readonly tracks?: unknown
 }
 
-/** 0 for a text that is no lane id. */
+/** Returns the number in a lane's id. 0 when the text is no lane id. */
 export function workflowTrackNumber(laneId: unknown): number {
   return isLaneId(laneId) ? Number(laneId.slice(lanePrefix.length)) || 1 : 0
 }
@@ -25,17 +27,17 @@ export function workflowDefaultTracks(count: number = WORKFLOW_DEFAULT_TRACK_COU
   return Array.from({ length }, (_, index) => ({ id: `${lanePrefix}${index + 1}`, label: trackLabel(index + 1) }))
 }
 
-/** The highest number among the lanes in use. */
+/** Returns the highest number of a lane that has clips. */
 export function workflowNeededTrackCount(script: LaneContent): number {
   const numbers = contentOf(script).map(({ laneId }) => (laneId ? workflowTrackNumber(laneId) : 1))
-  return numbers.reduce((most, number) => Math.max(most, number), 1)
+  return numbers.reduce((highest, number) => Math.max(highest, number), 1)
 }
 
-/** The given lanes, and after them one for each that is in use without being there. */
+/** Returns the given lanes, followed by the missing lanes of steps and music clips. */
 export function workflowNormalizeTracks(script: LaneContent, rawTracks: unknown = script.tracks): WorkflowTrack[] {
   const needed = workflowNeededTrackCount(script)
   const given = Array.isArray(rawTracks) && rawTracks.length > 0 ? rawTracks.map(normalizedTrack) : null
-  const tracks = given ?? workflowDefaultTracks(needed > mostEmptyLanes ? 1 : needed)
+  const tracks = given ?? workflowDefaultTracks(needed > maxEmptyLanes ? 1 : needed)
   const ids = new Set(tracks.map(({ id }) => id))
   for (const item of contentOf(script)) {
     const id = laneIdOf(item.laneId)
@@ -46,27 +48,33 @@ export function workflowNormalizeTracks(script: LaneContent, rawTracks: unknown 
   return tracks
 }
 
-/** What one more lane is called: where some have been deleted, their number may be another one's. */
+/**
+ * Returns the number for the name of a new lane. After deletions, a count of the lanes could repeat the name of
+ * another.
+ */
 export function nextLaneNumber(tracks: readonly WorkflowTrack[]): number {
-  const taken = new Set(tracks.map(numberInName))
+  const takenNumbers = new Set(tracks.map(numberInName))
   let number = tracks.length + 1
-  while (taken.has(number)) number += 1
+  while (takenNumbers.has(number)) number += 1
   return number
 }
 
-/** Null for a lane that the user has named. Those that nobody has named were stored in any of the languages. */
+/**
+ * Returns the number in a lane's default name, which is stored in any of the languages. Null when the user has named
+ * the lane.
+ */
 export function numberInName({ id, label }: WorkflowTrack): number | null {
   const name = label.trim()
   const standard = /^(?:轨道\s*|track\s+|トラック\s*)(\d+)$/i.exec(name)
   return name && !standard ? null : Number(standard?.[1]) || workflowTrackNumber(id) || 1
 }
 
-/** The lane of a step or clip. */
+/** Returns the lane id of a step or music clip. An invalid id is replaced by that of the first lane. */
 export function laneIdOf(laneId: unknown): string {
   return isLaneId(laneId) ? laneId : `${lanePrefix}1`
 }
 
-/** The stored default, which the views show in the user's language. */
+/** Returns the default name of a lane, as it is stored. It is shown in the user's language. */
 export function trackLabel(number: number): string {
   return `轨道 ${number}`
 }
@@ -79,13 +87,13 @@ function normalizedTrack(track: unknown, index: number): WorkflowTrack {
   }
 }
 
-/** Steps first, then clips. */
+/** Returns all steps and music clips, without damaged entries. */
 function contentOf({ steps, audios, audio }: LaneContent): readonly UnknownRecord[] {
   const clips = Array.isArray(audios) ? audios : [audio]
-  return [...(Array.isArray(steps) ? steps : []), ...clips].filter(isRecord)
+  return [...valuesIn(steps), ...clips].filter(isRecord)
 }
 
-/** Longer numbers are damage, and could not be counted on from. */
+/** True for `track_` with up to nine digits. A longer number is damaged, and too large for numbering the next lane. */
 function isLaneId(id: unknown): id is string {
   return typeof id === 'string' && /^track_\d{1,9}$/.test(id)
 }

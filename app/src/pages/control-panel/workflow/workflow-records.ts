@@ -1,6 +1,6 @@
 import type { UnknownRecord } from '../../../../../shared/records.ts'
 
-/** One workflow: timed steps and music on lanes. */
+/** A workflow: steps and music on the lanes of a timeline. */
 export interface WorkflowScript extends UnknownRecord {
   id: string
   name: string
@@ -12,7 +12,7 @@ export interface WorkflowScript extends UnknownRecord {
   tags: unknown[]
   notes: string
   audios: WorkflowAudioClip[]
-  /** The first clip, for readers of the earlier form with a single one. */
+  /** The first clip of `audios`, for earlier versions, which had only one. */
   audio: WorkflowAudioClip | null
   manifest: UnknownRecord
   meta: WorkflowMeta
@@ -20,7 +20,7 @@ export interface WorkflowScript extends UnknownRecord {
 
 export interface WorkflowMeta extends UnknownRecord {
   loopPlayback?: boolean
-  /** A `ShortcutRecord`; null after it was cleared. */
+  /** A `ShortcutRecord`. Null after the user has cleared it. */
   shortcut?: unknown
   slowLoadNoticeShown?: boolean
 }
@@ -36,7 +36,7 @@ export interface WorkflowStep extends UnknownRecord {
   displayName: string
   resourceId: string | null
   resourceName: string
-  /** Seconds. */
+  /** In seconds, like `delay`. */
   waitDuration: number
   delay: number
   transition: number
@@ -58,7 +58,7 @@ export interface WorkflowStep extends UnknownRecord {
   uiIcon: string
 }
 
-/** What can be played but is not stored, or not yet. `normalizedStep` completes it. */
+/** A step that can be played although it isn't stored. `normalizedStep` fills in the missing members. */
 export interface PlayableStep extends Partial<WorkflowStep> {
   readonly id: string
   readonly type: string
@@ -78,12 +78,12 @@ export interface WorkflowAudioClip extends UnknownRecord {
   size: number
   durationMs: number
   trimStartMs: number
-  /** Offset into the file; 0 means its end. */
+  /** Position in the file at which the clip ends. 0 means the end of the file. */
   trimEndMs: number
   startMs: number
   waveform: WaveformPoint[]
   missing: boolean
-  /** The address dies with the page. */
+  /** True for a `blob:` address, which stops working when the page is closed. */
   blobUrl: boolean
   laneId: string
 }
@@ -105,11 +105,11 @@ export interface WorkflowFolder {
 
 /** The user's workflows as they are stored. */
 export interface WorkflowLibrary extends UnknownRecord {
-  /** In the order in which they came. */
+  /** In the order in which they were added. */
   scripts: WorkflowScript[]
-  /** May name a workflow that is gone. */
+  /** May be the id of a deleted workflow. */
   activeScriptId: string | null
-  /** The root of the list: `script:` or `folder:` and an id. */
+  /** Keys of the entries at the root of the list: `script:` or `folder:` and an id. */
   order: string[]
   folders: WorkflowFolder[]
 }

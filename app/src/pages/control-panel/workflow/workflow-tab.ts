@@ -1,27 +1,29 @@
-import { render } from 'lit-html'
-import { nameAll } from '../../../components/while-near.ts'
+import { cpStateStore } from '../../../services/cp-state-store.ts'
+import type { Show } from '../../../stage/show.ts'
+import { type StagePlayRequest, stage } from '../../../stage/stage.ts'
 import type { BundleImport } from '../panel.ts'
+import { canPublish } from '../publish/creator-check.ts'
+import type { CPResource } from '../resource.ts'
 import { importWorkflow } from '../share/workflows/import-bundle.ts'
-import type { ClickMeta } from '../tab-base.ts'
-import { repairWorkflowAudios } from './audio/audio-service.ts'
-import { readClipFiles } from './audio/clip-files.ts'
-import { selectOnlyStep, setSelected } from './clips/selection.ts'
-import { CPEditingTab } from './editing-tab.ts'
-import { StepListHands } from './editor/step-list-hands.ts'
-import { StepRows } from './editor/step-rows.ts'
-import { answerClick } from './frame/clicks.ts'
-import { DividerHands, sidebarDivider, splitDivider } from './frame/dividers.ts'
-import { mark, unmark } from './frame/marks.ts'
-import { Notices } from './frame/notices.ts'
-import { type TabHands, tabView } from './frame/tab-view.ts'
-import type { NoticeType, WorkflowViewMode } from './host.ts'
-import { bindWorkflowKeyboard } from './keyboard.ts'
-import { keepingRowFocus } from './list/keep-row-focus.ts'
-import { ListHands } from './list/list-hands.ts'
-import { Materials } from './materials/materials.ts'
-import { readTabsOf } from './run/unread-tabs.ts'
-import { WorkflowTimelineView } from './timeline/timeline.ts'
-import { WorkflowTimelineController } from './timeline/timeline-controller.ts'
+import { type ClickMeta, CPTabBase } from '../tab-base.ts'
+import { ClipSounds } from './audio/clip-sounds.ts'
+import { WorkflowCatalog } from './catalog.ts'
+import { addResource } from './clips/add-steps.ts'
+import type { Clip } from './clips/clip.ts'
+import { firstStepId, selectOnlyStep, setSelected } from './clips/selection.ts'
+import { stepHasFixedDuration, workflowGetStepDisplay } from './editor/step-display.ts'
+import { callClickHandler } from './frame/clicks.ts'
+import { readLayout } from './frame/layout.ts'
+import { WorkflowTabDisplay } from './frame/tab-display.ts'
+import type { ClipPosition, NoticeType, StepDisplay, WorkflowHost, WorkflowLayout, WorkflowViewMode } from './host.ts'
+import { WorkflowModelReload } from './reload/model-reload.ts'
+import { WorkflowExecutor } from './run/executor.ts'
+import { workflowPlayRequest } from './run/workflow-play-request.ts'
+import { WorkflowScriptStore } from './script-store.ts'
+import { boundedScale } from './timeline/geometry.ts'
+import { getAudios } from './timeline-model.ts'
+import { WORKFLOW_ACTIVE_MODULE_KEY, WORKFLOW_UI_STATE_KEY, WORKFLOW_VIEW_MODE_KEY } from './ui-keys.ts'
+import type { WorkflowAudioClip, WorkflowMeta, WorkflowScript, WorkflowStep } from './workflow-records.ts'
 import './workflow.css'
 
 declare module '../panel.ts' {
@@ -30,227 +32,213 @@ declare module '../panel.ts' {
   }
 }
 
-/** The workflow tab on the page: the list, the materials and the timeline. */
-export class CPWorkflowTab extends CPEditingTab {
+/** The workflow tab: what is open, selected and playing. `WorkflowTabDisplay` draws it. */
+export class CPWorkflowTab extends CPTabBase implements WorkflowHost {
+  readonly catalog = new WorkflowCatalog(this.cp)
+  readonly store = new WorkflowScriptStore()
+  readonly executor = new WorkflowExecutor(this.cp)
+  readonly _sounds = new ClipSounds()
+  readonly _modelReload: WorkflowHost['_modelReload'] = new WorkflowModelReload(this.cp, this)
   _contextActive = false
+  _activeModule = String(cpStateStore.getUi(WORKFLOW_ACTIVE_MODULE_KEY) || 'expressions')
+  _viewMode: WorkflowViewMode = cpStateStore.getUi(WORKFLOW_VIEW_MODE_KEY) === 'vertical' ? 'vertical' : 'timeline'
+  _uiState: WorkflowLayout = readLayout(cpStateStore.getUi(WORKFLOW_UI_STATE_KEY))
+  _selectedStepIds = new Set<string>()
+  _editedStepId: string | null = null
+  _clipboardStep: readonly Clip[] = []
+  _dragWorkflowResource: CPResource | null = null
+  readonly #display = new WorkflowTabDisplay(this)
+  #playRequest: StagePlayRequest | null = null
 
-  readonly #materials = new Materials(this)
-  readonly #timeline = new WorkflowTimelineView(this, () => this.#stepList)
-  readonly #rows = new StepRows(this, () => this.#stepList)
-  readonly #notices = new Notices(() => this._syncStepState())
-  readonly #hands: TabHands = {
-    list: new ListHands(this),
-    materials: this.#materials,
-    timeline: new WorkflowTimelineController(this.#timeline),
-    steps: new StepListHands(this, this.#rows),
-    sidebarDivider: new DividerHands(this, sidebarDivider),
-    splitDivider: new DividerHands(this, splitDivider),
-  }
-  #sizes: ResizeObserver | null = null
-  #nextFrame = 0
-  #followedStep: string | undefined
-  #followedAt = 0
-  #hasKeyboard = false
-  /** Where the list of workflows was scrolled to when the user left it last. */
-  #listTop: number | undefined
-
-  // What the panel asks
+  // Called by the panel and by other tabs
 
   render(container: HTMLElement): void {
-    if (container === this.#place) this.#show(container)
+    if (container === this.getContainer()) this.#display.open()
   }
 
-  #show(place: HTMLElement): void {
-    this._contextActive = true
-    // Another tab had the place: the editor has gone, with what stood in its fields, and so has the view
-    const isBack = !place.querySelector('.cp-wf-shell')
-    if (isBack) {
-      this._editedStepId = null
-      this.#timeline.openAtPlayhead()
-    }
-    this.#draw()
-    if (isBack) this.#scrollListBack(place)
-    void this.#readTargets()
-    this.#materials.draw()
-    this.#watchSizes(place)
-    this.cp.getTab('expressions')?._startPolling()
-    if (!this.#hasKeyboard) bindWorkflowKeyboard(this)
-    this.#hasKeyboard = true
-  }
-
-  #scrollListBack(place: HTMLElement): void {
-    const list = scriptListIn(place)
-    if (this.#listTop === undefined) this.#showActiveScript()
-    else if (list) list.scrollTop = this.#listTop
-  }
-
-  #showActiveScript(): void {
-    nameAll()
-    this.#place?.querySelector('.cp-wf-script-item.active')?.scrollIntoView({ block: 'nearest' })
-  }
-
-  /** A failure is told where the cards are shown. */
-  async #readTargets(): Promise<void> {
-    const steps = this._currentScript()?.steps ?? []
-    if (await readTabsOf(this.cp, steps)) this._renderWithScroll()
-  }
-
-  /** What plays goes on. */
   override onDeactivate(): void {
-    this.#listTop = scriptListIn(super.getContainer())?.scrollTop ?? this.#listTop
-    this.#materials.leave()
-    this.cp.getTab('expressions')?._stopPolling()
-    this._contextActive = false
-    this.#sizes?.disconnect()
-    this.#sizes = null
-    unmark(super.getContainer())
-    // By then the next tab has the place
-    queueMicrotask(() => this.#timeline.draw())
+    this.#display.leave()
   }
 
   override onDataRefreshed(): void {
-    if (this.#place) this.#show(this.#place)
+    this.#display.open()
   }
 
   override onModelChanged(): void {
-    this.onDataRefreshed()
+    this.#display.open()
+  }
+
+  override onVtsLost(): void {
+    this.#display.draw()
   }
 
   override onModelConfigReloadStatusChanged(): void {
-    const script = this._currentScript()
-    if (script) this._modelReload.forgetMetNeeds(script)
-    this._renderWithScroll()
+    this.#clearOutdatedReloadFlags()
+    this.#display.draw()
   }
 
-  /** The line above the steps tells which ones a run would turn off. A show changes them all the time. */
-  onExpressionsChanged(): void {
-    if (!this._run) this._syncStepState()
+  #clearOutdatedReloadFlags(): void {
+    const script = this._currentScript()
+    if (script) this._modelReload.clearOutdatedReloadFlags(script)
+  }
+
+  /**
+   * Called when VTube Studio shows other expressions, items or effects: the line above the steps names those that a run
+   * would clear. A running workflow changes them all the time.
+   */
+  onStageChanged(): void {
+    if (!this._run) this.#display.drawSoon()
   }
 
   override handleClick(event: MouseEvent, meta: ClickMeta = {}): boolean {
     const isForEditor = (event.target as Element).closest('.cp-wf-editor-popover, .cp-wf-step-config')
     if (this._editedStepId !== null && !isForEditor) this._closeEditor()
-    return this.#materials.click(event, meta) || answerClick(this, event, meta)
+    return this.#display.clickMaterials(event, meta) || callClickHandler(this, event, meta)
   }
 
-  /** For a bundle that was opened elsewhere. */
+  /** `options`: a bundle that the user has opened elsewhere. */
   _importWorkflow(options?: BundleImport): Promise<void> {
     return importWorkflow(this, options)
   }
 
-  // Drawing
+  // Playing
 
-  /** Null while another tab has it, or the panel is closed. */
-  get #place(): HTMLElement | null {
-    return this.cp.currentTab === 'workflow' && this.cp.isActive() ? super.getContainer() : null
+  get _run(): Show | null {
+    return stage.show?.request === this.#playRequest ? stage.show : null
   }
 
-  get #stepList(): HTMLElement | null {
-    return this.#place?.querySelector('#cp-wf-step-list') ?? null
+  get _workflowRunning(): boolean {
+    return this._run?.isPlaying === true
   }
 
-  /** What stays on the page keeps its scroll position by itself. */
-  _renderWithScroll(): void {
-    if (this.#place) this.#draw()
+  get _runningStepIds(): ReadonlySet<string> {
+    return this._run?.runningSteps ?? new Set()
   }
 
-  #draw(): void {
-    const script = this._ensureActiveScript()
-    this.resources.forget(script.steps)
-    repairWorkflowAudios(this, script)
-    this.#drawFrame()
-    this.#drawSteps()
-    readClipFiles(this, script)
-  }
-
-  #drawFrame(): void {
-    const place = this.#place
-    if (!place) return
-    mark(place, this._viewMode)
-    const view = tabView(this, this.#hands, this.#materials.content(), this.#notices.current)
-    keepingRowFocus(place, () => render(view, place))
-  }
-
-  /** Each draws only in its own view. */
-  #drawSteps(): void {
-    this.#timeline.draw()
-    this.#rows.draw()
-  }
-
-  /** With the next frame, however much changes until then. */
-  _syncStepState(): void {
-    if (!this.#place || this.#nextFrame) return
-    this.#nextFrame = requestAnimationFrame(() => {
-      this.#nextFrame = 0
-      this.#drawFrame()
-      this.#drawSteps()
+  _pieceOf(script: WorkflowScript): StagePlayRequest {
+    this.#playRequest = workflowPlayRequest({
+      panel: this.cp,
+      script,
+      sounds: this._sounds,
+      reload: () => this._modelReload.run(script, { silent: true }),
+      onChange: () => this._syncStepState(),
+      onStep: () => this.showSteps(),
+      savePlayhead: () => this.store.updateScript(script.id, { playheadMs: script.playheadMs }),
     })
+    return this.#playRequest
   }
 
-  /** They come by the dozen. On the timeline the playhead marks them as it goes. */
-  protected showSteps(): void {
-    if (!this.#place) return
-    this.#rows.draw()
-    this.#followSteps()
+  /**
+   * Plays the current workflow. True when it played, to its end or until it was stopped. False when a check refused it or a
+   * step failed. Undefined when it is empty, or was stopped before it began. Never rejects.
+   */
+  async _runScript(): Promise<boolean | undefined> {
+    const script = this._currentScript()
+    if (!script || script.steps.length + getAudios(script).length === 0) return undefined
+    const end = await stage.play(this._pieceOf(script))
+    return end === 'cancelled' ? undefined : end === 'completed' || end === 'stopped'
   }
 
-  /** The view goes to a step that has just begun, and stays there long enough to be read. */
-  #followSteps(): void {
-    const newest = [...this._runningStepIds].at(-1)
-    const now = performance.now()
-    if (!newest || newest === this.#followedStep || now - this.#followedAt < 2000) return
-    this.#followedStep = newest
-    this.#followedAt = now
-    this._scrollStepIntoView(newest)
+  /** Starts the current workflow, or stops the one that plays or is being prepared. */
+  _toggleRun(): void {
+    if (this._run) stage.stop()
+    else void this._runScript()
   }
 
-  #watchSizes(place: HTMLElement): void {
-    this.#sizes ??= new ResizeObserver(() => this.showLayout())
-    this.#sizes.observe(place)
-    if (this.#stepList) this.#sizes.observe(this.#stepList)
+  /** Stops the playhead, the music and a running camera move at once. The next run continues from there. */
+  _stopRun(): void {
+    if (this._run) stage.stop()
+  }
+
+  /** Starts the workflow, or stops it when it is the one that plays. */
+  async _triggerWorkflowShortcut(scriptId: string): Promise<true> {
+    const isPlaying = this._run?.script.id === scriptId
+    this._stopRun()
+    if (isPlaying) return true
+    if (this.store.getActiveScriptId() !== scriptId) this._openScript(scriptId)
+    await this._runScript()
+    return true
+  }
+
+  async _runOneClickReload(options?: { readonly silent?: boolean }): Promise<boolean> {
+    const script = this._currentScript()
+    return script !== null && this._modelReload.run(script, options)
+  }
+
+  // The workflow on the page
+
+  _currentScript(): WorkflowScript | null {
+    return this.store.getScript(this.store.getActiveScriptId()) ?? this.store.listScripts()[0] ?? null
+  }
+
+  _ensureActiveScript(): WorkflowScript {
+    const script = this._currentScript() ?? this.store.createScript()
+    if (this.store.getActiveScriptId() !== script.id) this.store.setActiveScriptId(script.id)
+    return script
   }
 
   _openScript(scriptId: string | null): void {
-    this.#timeline.openAtPlayhead()
     if (this.store.getActiveScriptId() !== scriptId) this.store.setActiveScriptId(scriptId)
     this._closeEditor()
-    this.onModelConfigReloadStatusChanged()
-    this.#showActiveScript()
-    void this.#readTargets()
+    this.#clearOutdatedReloadFlags()
+    this.#display.openScript()
+  }
+
+  _setScriptMeta(script: WorkflowScript | null, patch: WorkflowMeta): WorkflowScript | null {
+    return script && this.store.updateScript(script.id, { meta: { ...script.meta, ...patch } })
+  }
+
+  _toggleWorkflowLoop(scriptId: string | null = null): boolean {
+    const script = this.store.getScript(scriptId) ?? this._currentScript()
+    const changed = this._setScriptMeta(script, { loopPlayback: script?.meta.loopPlayback !== true })
+    this._renderWithScroll()
+    return changed !== null
+  }
+
+  // Steps
+
+  get _selectedStepId(): string | null {
+    return firstStepId(this._selectedStepIds)
+  }
+
+  _addResourceToScript(resource: CPResource, position?: ClipPosition): boolean {
+    return addResource(this, resource, position)
   }
 
   _openEditor(stepId: string | null): boolean {
     if (!this._currentScript()?.steps.some(({ id }) => id === stepId)) return false
     this._editedStepId = stepId
     selectOnlyStep(this, stepId)
-    // It finds its place by the step
-    this.#drawSteps()
-    this.#drawFrame()
-    this.#place?.querySelector<HTMLElement>('#cp-wf-edit-name')?.focus()
+    this.#display.openEditor()
     return true
   }
 
   _closeEditor(): void {
-    // The keys that led there lead on from the steps
-    if (document.activeElement?.closest('.cp-wf-editor-popover')) this.#stepList?.focus({ preventScroll: true })
+    this.#display.leaveEditor()
     this._editedStepId = null
     setSelected(this, [])
   }
 
+  _resolveStepDisplay(step: WorkflowStep): StepDisplay {
+    return workflowGetStepDisplay(step, this._activeModule, this.#display.resources)
+  }
+
+  _stepHasFixedDuration(step: WorkflowStep): boolean {
+    return stepHasFixedDuration(step)
+  }
+
   _scrollStepIntoView(stepId: string): void {
-    const data = this._currentScript()?.steps.find(({ id }) => id === stepId)
-    if (data) this.#timeline.reveal({ kind: 'step', data })
-    this.#rows.reveal(stepId)
+    this.#display.scrollToStep(stepId)
   }
 
-  _showWorkflowNotice(message: string, type?: NoticeType, ttlMs?: number): void {
-    this.#notices.show(message, type, ttlMs)
+  // The layout
+
+  _timelineScale(): number {
+    return boundedScale(this._uiState.timelineScale)
   }
 
-  showLayout(): void {
-    this.#drawFrame()
-    this.#timeline.lookAgain()
-    this.#rows.lookAgain()
+  _saveUiState(): void {
+    cpStateStore.setUi(WORKFLOW_UI_STATE_KEY, this._uiState)
   }
 
   _toggleSidebar(): void {
@@ -260,20 +248,46 @@ export class CPWorkflowTab extends CPEditingTab {
   }
 
   _showModule(moduleId: string): void {
-    this.showModule(moduleId)
-    this.#drawFrame()
-    this.#materials.draw()
+    this._activeModule = moduleId
+    cpStateStore.setUi(WORKFLOW_ACTIVE_MODULE_KEY, moduleId)
+    this.#display.drawModule()
   }
 
   _showAs(viewMode: WorkflowViewMode): void {
-    this.showAs(viewMode)
-    // The timeline and the list share a box, but no place in it
-    this.#stepList?.scrollTo(0, 0)
-    this.#timeline.openAtPlayhead()
-    this._renderWithScroll()
+    this._viewMode = viewMode
+    cpStateStore.setUi(WORKFLOW_VIEW_MODE_KEY, viewMode)
+    this.#display.drawViewMode()
   }
-}
 
-function scriptListIn(place: HTMLElement | null): Element | null {
-  return place?.querySelector('.cp-wf-script-list') ?? null
+  // Drawing
+
+  _renderWithScroll(): void {
+    this.#display.draw()
+  }
+
+  _syncStepState(): void {
+    this.#display.drawSoon()
+  }
+
+  showSteps(): void {
+    this.#display.drawRunningSteps()
+  }
+
+  showLayout(): void {
+    this.#display.drawLayout()
+  }
+
+  _showWorkflowNotice(message: string, type?: NoticeType, ttlMs?: number): void {
+    this.#display.notices.show(message, type, ttlMs)
+  }
+
+  // Called from the browser console
+
+  _getAudios(script: WorkflowScript | null): WorkflowAudioClip[] {
+    return getAudios(script)
+  }
+
+  _canPublishLivePresetPackage(): boolean {
+    return canPublish()
+  }
 }

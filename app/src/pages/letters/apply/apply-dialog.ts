@@ -17,7 +17,7 @@ import { whileLoading } from '../while-loading.ts'
 import { type ApplyForm, buildApplyAuthDialogSpec } from './apply-spec.ts'
 import { isApplyAuthSuccess, messagesAbout } from './outcome.ts'
 import { DouyinApplyPlatformState } from './platform-state.ts'
-import { type ApplyIntent, keepsStreamer, normalizeEditPreset } from './preset.ts'
+import { type ApplyIntent, isSameStreamer, normalizeEditPreset } from './preset.ts'
 import {
   ensureStreamerIdStatusElement,
   ensureStreamerIdTutorialTrigger,
@@ -26,14 +26,14 @@ import {
 import { createStreamerIdVerifier, disposeActiveStreamerIdVerifier } from './streamer-id-verifier.ts'
 
 export interface ApplyOptions {
-  /** The letter to change; without one, or with an empty one, the form is for a new letter. */
+  /** The letter to change. The form is for a new letter if this is missing or empty. */
   readonly preset?: LetterPreset
   readonly intent?: ApplyIntent
-  /** Nobody has applied for this letter yet; only its model and order are known. */
+  /** True when this letter hasn't been applied for yet, so that only its model and order are known. */
   readonly isNew?: boolean
 }
 
-/** Applies for a letter, or changes one. Never rejects. */
+/** Shows the form with which the user applies for a letter or changes it. Never rejects. */
 export async function showApplyAuthDialog(options: ApplyOptions = {}): Promise<{ cancelled: true } | undefined> {
   const preset = normalizeEditPreset(options.preset)
   const letter = Object.keys(preset).length > 0 ? preset : null
@@ -57,10 +57,10 @@ export async function showApplyAuthDialog(options: ApplyOptions = {}): Promise<{
   return undefined
 }
 
-/** Filled in, but not taken, by letter. Whoever tries again need not type it again. */
+/** Entered details that the service hasn't accepted, by letter. The form shows them again at the next try. */
 const unsent = new Map<string, Application>()
 
-/** No check and no guide outlives its form. */
+/** Ends the ID check and closes the guide when their form is closed. */
 function endForm(): void {
   disposeActiveStreamerIdVerifier()
   getDouyinUidTutorial().close()
@@ -73,10 +73,14 @@ async function prepareForm(
 ): Promise<ApplyForm | false> {
   const vtsPath = configService.getVtsPath()
   if (!vtsPath) return refuse('请先设置VTS路径')
-  const reading = Promise.all([apiService.getUserInfo(vtsPath), apiService.scanModelCatalog(vtsPath).catch(() => [])])
+  const scan = apiService.scanModelCatalog(vtsPath)
+  // An existing letter can be changed even if the list of models can't be read
+  const catalog = letter ? scan.catch(() => []) : scan
+  const reading = Promise.all([apiService.getUserInfo(vtsPath), catalog])
   const [userInfo, entries] = await whileLoading('正在读取模型与主播资料…', reading)
-  const known = new Map(charactersIn(userInfo).map(character => [character.name, character]))
-  // A letter that is there already may be of any model
+  const characters = userInfo.success ? charactersIn(userInfo) : []
+  const known = new Map(characters.map(character => [character.name, character]))
+  // An existing letter may belong to any model
   const offered = letter ? entries : entries.filter(canHaveLetter)
   const models = offered.map(characterName).map(name => known.get(name) ?? { name, orderId: '', wherebuy: '' })
   if (!letter && models.length === 0) return refuse('未找到模型，请先设置VTS路径并扫描模型')
@@ -100,7 +104,7 @@ async function prepareForm(
   }
 }
 
-/** Only models that are sold come with letters, and those come encrypted. */
+/** True for encrypted models. Only these are sold, and only sold models have letters. */
 function canHaveLetter({ source_type, corrupted }: ModelCatalogEntry): boolean {
   return source_type === 'encrypted' && !corrupted
 }
@@ -113,9 +117,9 @@ async function fillInForm(form: ApplyForm, before: Application | undefined): Pro
     ...spec,
     afterRender(context) {
       spec.afterRender?.(context)
-      if (before) fillInAgain(form, context.formData, before)
+      if (before) restoreValues(form, context.formData, before)
       const input = context.formData[letterForm.STREAMER_ID_FIELD_NAME]
-      if (input) helpWithStreamerId(form, input)
+      if (input) addStreamerIdHelp(form, input)
     },
   })
   if (!values) return null
@@ -132,7 +136,7 @@ async function fillInForm(form: ApplyForm, before: Application | undefined): Pro
   }
 }
 
-function fillInAgain({ platformState }: ApplyForm, controls: DialogControls, before: Application): void {
+function restoreValues({ platformState }: ApplyForm, controls: DialogControls, before: Application): void {
   for (const [name, text] of Object.entries(before)) {
     const control = controls[name]
     if (control) control.value = text
@@ -140,7 +144,7 @@ function fillInAgain({ platformState }: ApplyForm, controls: DialogControls, bef
   platformState.setPlatform(before.platform)
 }
 
-function helpWithStreamerId({ platformState, streamerIdVerifier }: ApplyForm, input: { value: string } & HTMLElement) {
+function addStreamerIdHelp({ platformState, streamerIdVerifier }: ApplyForm, input: { value: string } & HTMLElement) {
   platformState.attachHelp(ensureStreamerIdTutorialTrigger(input))
   ensureStreamerIdStatusElement(input)
   input.addEventListener('blur', () => streamerIdVerifier.scheduleCheck(input.value))
@@ -150,12 +154,12 @@ function helpWithStreamerId({ platformState, streamerIdVerifier }: ApplyForm, in
   }).attachInput(input)
 }
 
-/** True when the service has taken the letter. */
+/** Sends the application. True when the service has accepted it. */
 async function submit(form: ApplyForm, application: Application): Promise<boolean> {
   const { letter, isNew, platformState, streamerIdVerifier } = form
   const { order_id, character_name, platform, wherebuy, streamer_name, streamer_id, party_name, mail } = application
   platformState.setPlatform(platform)
-  const isKept = letter !== null && keepsStreamer(letter, platform, streamer_id)
+  const isKept = letter !== null && isSameStreamer(letter, platform, streamer_id)
   const checking = streamerIdVerifier.gateSubmit(streamer_id, { order_id, character_name, platform }, isKept)
   const gate = await (platformState.isDouyin ? whileLoading('正在验证抖音ID…', checking) : checking)
   if (!gate.allowed) return refuse(gate.message)
@@ -172,20 +176,20 @@ async function submit(form: ApplyForm, application: Application): Promise<boolea
   )
   const answer = await whileLoading(isNew ? '正在提交申请...' : '正在保存修改...', sending)
   if (!isApplyAuthSuccess(answer)) {
-    // Only the answer may be lost
+    // The service may have accepted the application although its answer was lost
     if (answer.code?.startsWith('SERVICE_')) void pageObjects.douyinPage.loadRecords()
-    return refuse(whyRefused(answer, !isNew))
+    return refuse(refusalText(answer, !isNew))
   }
   configService.setUserInfo({ streamer_name, streamer_id, party_name, mail, platform })
   const { success, warnings } = messagesAbout(answer, !isNew)
-  // it has more to say than can be read in the usual time
+  // This message takes longer to read than others
   showToast(success, 'success', 15_000)
   for (const warning of warnings) showWarning(warning)
   void pageObjects.douyinPage.loadRecords()
   return true
 }
 
-function whyRefused(answer: LetterApplied, isEdit: boolean): string {
+function refusalText(answer: LetterApplied, isEdit: boolean): string {
   return reasonOf(answer) || (isEdit ? '修改失败，请稍后重试' : '申请提交失败，请稍后重试')
 }
 

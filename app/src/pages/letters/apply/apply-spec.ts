@@ -11,24 +11,24 @@ import { letterForm, options } from '../letter-form.ts'
 import type { LetterPreset } from '../letter-records.ts'
 import { normalizePlatformOptionValue } from '../platforms.ts'
 import type { DouyinApplyPlatformState } from './platform-state.ts'
-import { type ApplyIntent, keepsStreamer } from './preset.ts'
+import { type ApplyIntent, isSameStreamer } from './preset.ts'
 import type { DouyinApplyVerifier } from './streamer-id-verifier.ts'
 
 export interface ApplyForm {
-  /** What is known of the letter; null when the user has yet to choose a model. */
+  /** Known details of the letter. Null when the user still has to choose a model. */
   readonly letter: LetterPreset | null
-  /** Nobody has applied for it yet. */
+  /** True when the letter hasn't been applied for yet. */
   readonly isNew: boolean
   readonly intent: ApplyIntent
-  /** What the streamer told last. */
+  /** Details that the streamer has entered last. */
   readonly savedInfo: StreamerDetails
-  /** Those that can be chosen, each with its order where it is known. */
+  /** Models that the user can choose, with their order numbers if known. */
   readonly models: readonly Character[]
   readonly platformState: DouyinApplyPlatformState
   readonly streamerIdVerifier: DouyinApplyVerifier
 }
 
-/** The one description of the form, for a new letter as for every change of an old one. */
+/** Describes the application form, both for new letters and for changes. */
 export function buildApplyAuthDialogSpec(form: ApplyForm): DialogOptions {
   const streamerId = streamerIdField(form)
   form.platformState.attachField(streamerId)
@@ -77,7 +77,7 @@ function textsOf({ letter, isNew, intent }: ApplyForm) {
   return { title, message, confirmText }
 }
 
-/** For those who only want to know how it works. */
+/** Adds a link to the guide for Douyin's streaming program above the first field. */
 function showCompanionHelp({ content }: DialogContext): void {
   const { LIVE_COMPANION_USAGE_TUTORIAL_TEXT: text, LIVE_COMPANION_USAGE_TUTORIAL_URL: address } = letterForm
   const help = document.createElement('div')
@@ -117,7 +117,7 @@ function modelField({ letter, models }: ApplyForm): DialogField {
   }
 }
 
-/** What is not known of the model stays as it is. */
+/** Fills in the order number and the sales channel of the chosen model, if known. */
 function fillIn({ order_id, wherebuy }: DialogControls, model: Character | undefined): void {
   if (order_id && model?.orderId) order_id.value = model.orderId
   if (wherebuy && model?.wherebuy) wherebuy.value = model.wherebuy
@@ -149,7 +149,7 @@ function platformField({ platformState }: ApplyForm): DialogField {
   }
 }
 
-/** A channel that has a name of its own stays a choice. */
+/** Field for the sales channel. An unknown stored channel is added to the options. */
 function channelField({ letter, models }: ApplyForm): DialogField {
   const known = letterForm.WHEREBUY_OPTIONS
   const stored = [letter?.wherebuy, ...models.slice(0, 1).map(({ wherebuy }) => wherebuy)]
@@ -170,7 +170,7 @@ function streamerNameField({ letter, savedInfo }: ApplyForm): DialogField {
   }
 }
 
-/** A letter is made out to one ID, so another order's is never proposed for it. */
+/** Field for the streamer ID. Only a new letter proposes the last one, since a letter is valid for one ID. */
 function streamerIdField({ letter, isNew, savedInfo, platformState, streamerIdVerifier }: ApplyForm): DialogField {
   return {
     name: letterForm.STREAMER_ID_FIELD_NAME,
@@ -178,7 +178,7 @@ function streamerIdField({ letter, isNew, savedInfo, platformState, streamerIdVe
     value: (isNew ? savedInfo.streamer_id : letter?.streamer_id) ?? '',
     placeholder: '请输入主播ID',
     validate(value) {
-      const isKept = letter !== null && keepsStreamer(letter, platformState.platform, String(value))
+      const isKept = letter !== null && isSameStreamer(letter, platformState.platform, String(value))
       return isKept ? null : streamerIdVerifier.blockingMessageFor(String(value))
     },
   }

@@ -7,11 +7,11 @@ export interface LiveCompanionOutcome {
   readonly text: string
 }
 
-type LetterTaken = LetterApplied & { readonly success: true }
+type LetterAccepted = LetterApplied & { readonly success: true }
 
-/** What the user is told of an application that was taken: the letter itself, then what went wrong beside it. */
+/** Returns the messages after an accepted application. The warnings are about parts that have failed. */
 export function messagesAbout(
-  answer: LetterTaken,
+  answer: LetterAccepted,
   isEdit: boolean,
 ): { readonly success: string; readonly warnings: readonly string[] } {
   const companion = normalizeLiveCompanionOutcome(answer.live_companion)
@@ -27,7 +27,7 @@ export function messagesAbout(
   }
 }
 
-/** Null when nothing was tried. */
+/** Returns the message about access to Douyin's streaming program. Null when access wasn't requested. */
 export function normalizeLiveCompanionOutcome(companion: unknown): LiveCompanionOutcome | null {
   const state = isRecord(companion) ? textOf(companion.state).trim().toLowerCase() : ''
   if (state === 'authorized') return { level: 'success', text: letterForm.LIVE_COMPANION_SUCCESS_TEXT }
@@ -35,6 +35,6 @@ export function normalizeLiveCompanionOutcome(companion: unknown): LiveCompanion
   return { level: 'warning', text: letterForm.LIVE_COMPANION_FAILURE_FALLBACK_TEXT }
 }
 
-export function isApplyAuthSuccess(answer: LetterApplied | boolean | null | undefined): answer is LetterTaken {
+export function isApplyAuthSuccess(answer: LetterApplied | boolean | null | undefined): answer is LetterAccepted {
   return answer === true || (isRecord(answer) && answer.success === true)
 }

@@ -2,7 +2,7 @@ import type { DialogField } from '../../../utils/dialog-fields.ts'
 import { isDouyinPlatform } from '../platforms.ts'
 import type { DouyinApplyVerifier } from './streamer-id-verifier.ts'
 
-/** The platform of an open form, and what goes by it: only Douyin wants the streamer's ID. */
+/** Platform selected in an open form. Only for Douyin, the streamer ID is required and its help is shown. */
 export class DouyinApplyPlatformState {
   platform: string
   #verifier: DouyinApplyVerifier | undefined
@@ -31,7 +31,7 @@ export class DouyinApplyPlatformState {
     this.sync()
   }
 
-  /** False when nothing has changed. */
+  /** Selects another platform. False when it is empty or already selected. */
   setPlatform(value: string): boolean {
     const platform = value.trim()
     if (!platform || platform === this.platform) return false

@@ -17,15 +17,15 @@ const members = [
   'mail',
 ] as const
 
-/** What is filled in of a letter. With nothing the form is for a new one. */
+/** Returns the details to fill the form with. An empty record means a new letter. */
 export function normalizeEditPreset(letter: unknown): LetterPreset {
   const given: UnknownRecord = isRecord(letter) ? letter : {}
   const texts = members.map(name => [name, textOf(given[name]).trim()] as const)
   return Object.fromEntries(texts.filter(([, text]) => text !== ''))
 }
 
-/** An ID that the letter has already needs no other check, as long as it stays with the same platform. */
-export function keepsStreamer(letter: LetterPreset, platform: string, streamerId: string): boolean {
+/** True when the letter already has this streamer ID on the same platform. The ID needs no check then. */
+export function isSameStreamer(letter: LetterPreset, platform: string, streamerId: string): boolean {
   const { platform: before = letterForm.DEFAULT_APPLY_PLATFORM, streamer_id } = letter
   const isSamePlatform = normalizePlatformOptionValue(before) === normalizePlatformOptionValue(platform)
   return Boolean(streamer_id) && streamer_id === streamerId.trim() && isSamePlatform

@@ -1,14 +1,14 @@
 import { isRecord, textOf } from '../../../../../shared/records.ts'
 
-/** How far the check of a streamer's ID has come. It advises: `blocking` alone stops an application. */
+/** State of a streamer ID check. Only `blocking` stops an application. */
 export interface StreamerIdCheckState {
-  /** Nothing was checked. */
+  /** True when there is no result and no check is running. */
   readonly idle?: boolean
   readonly pending?: boolean
-  /** The ID exists. */
+  /** True when the streamer ID exists. */
   readonly valid: boolean
   readonly blocking: boolean
-  /** False when there is nothing to check on this platform. */
+  /** False when the platform has no streamer IDs that can be checked. */
   readonly applicable: boolean
   readonly notApplicable: boolean
   readonly code: string
@@ -35,7 +35,7 @@ export const notApplicableVerifyResult = (): StreamerIdCheckState => ({
   code: 'NOT_APPLICABLE',
 })
 
-/** An answer that says nothing clear counts as a check that could not be made. */
+/** Reads the answer to a check. An unclear answer counts as a failed check, which doesn't stop the application. */
 export function normalizeStreamerIdVerifyResult(answer: unknown): StreamerIdCheckState {
   const { blocking, valid, applicable, code, message, nickname } = isRecord(answer) ? answer : {}
   const isBlocking = blocking === true

@@ -4,9 +4,9 @@ import { getDouyinUidTutorial } from '../guide/uid-tutorial.ts'
 import { letterForm } from '../letter-form.ts'
 import type { StreamerIdCheckState } from './streamer-id-check.ts'
 
-/** The way to the picture guide, beside the label of the field. */
+/** Adds a link to the illustrated guide beside the field's label, unless it is there already. */
 export function ensureStreamerIdTutorialTrigger(input: HTMLElement): HTMLElement {
-  const row = partOf(input, letterForm.STREAMER_ID_HELP_CLASS)
+  const row = ensureElement(input, letterForm.STREAMER_ID_HELP_CLASS)
   const openGuide = (event: Event) => {
     event.preventDefault()
     getDouyinUidTutorial().open()
@@ -22,9 +22,9 @@ export function ensureStreamerIdTutorialTrigger(input: HTMLElement): HTMLElement
   return row
 }
 
-/** Says what the check has found, in place of the hint below the field. */
+/** Returns the element that shows the result of the ID check, and adds it below the field if necessary. */
 export function ensureStreamerIdStatusElement(input: HTMLElement): HTMLElement {
-  return partOf(input, letterForm.STREAMER_ID_STATUS_CLASS)
+  return ensureElement(input, letterForm.STREAMER_ID_STATUS_CLASS)
 }
 
 export function renderStreamerIdStatus(state: StreamerIdCheckState, element: HTMLElement): void {
@@ -44,8 +44,8 @@ function statusOf(state: StreamerIdCheckState): { look: string; content: Templat
   return { look: 'is-warn', content: html`${icon('triangle-alert', '⚠')} ${state.message}` }
 }
 
-/** Stands in the group of the field, once. */
-function partOf(input: HTMLElement, className: string): HTMLElement {
+/** Returns the element with this class beside the field, and adds it if necessary. */
+function ensureElement(input: HTMLElement, className: string): HTMLElement {
   const group = input.parentElement
   const found = group?.querySelector<HTMLElement>(`.${className}`)
   if (found) return found

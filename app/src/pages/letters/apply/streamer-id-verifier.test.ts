@@ -15,7 +15,6 @@ let verifier: DouyinApplyVerifier
 
 beforeEach(() => {
   vi.useFakeTimers()
-  vi.spyOn(console, 'warn').mockImplementation(() => {})
   platform = '抖音'
   asked = []
   answers = { 1: valid, 404: unknown }

@@ -15,7 +15,7 @@ export interface VerifierOptions {
   readonly verify: (streamerId: string, context: StreamerContext) => Promise<unknown>
   readonly debounceMs: number
   readonly onStatus: (state: StreamerIdCheckState) => void
-  /** May change while the form is open. */
+  /** Returns the selected platform, which may change while the form is open. */
   readonly getPlatform: () => string
 }
 
@@ -32,7 +32,7 @@ export interface GateAnswer {
   readonly message: string
 }
 
-/** Looks up the streamer's ID of one form. Each look costs the service something, so no value is asked for twice. */
+/** Checks the streamer ID of one form. Each check costs the service something, so the same ID isn't checked twice. */
 export class DouyinApplyVerifier {
   lastResult: StreamerIdCheckState | null = null
   lastValue: string | null = null
@@ -49,7 +49,7 @@ export class DouyinApplyVerifier {
     return isDouyinPlatform(this.#options.getPlatform())
   }
 
-  /** What is known against this value; empty when there is nothing. */
+  /** Returns why this ID was refused. Empty when it wasn't checked or is accepted. */
   blockingMessageFor(value: string): string {
     const isKnown = this.appliesToCurrentPlatform && this.hasSettledValue(value)
     return isKnown && this.lastResult?.blocking ? this.lastResult.message : ''
@@ -59,7 +59,7 @@ export class DouyinApplyVerifier {
     return this.lastResult !== null && this.lastValue === value.trim()
   }
 
-  /** The user has left the field. */
+  /** Checks the ID after a short pause. Called when the user leaves the field. */
   scheduleCheck(value: string): void {
     this.clearPending()
     if (this.#isDisposed) return
@@ -79,7 +79,7 @@ export class DouyinApplyVerifier {
     this.#options.onStatus(idleVerifyState())
   }
 
-  /** What is known about one platform's ID says nothing about another's. */
+  /** Discards all results when the platform changes, since each platform has its own IDs. */
   resetForPlatformChange(): void {
     this.clearPending()
     this.clearResult()
@@ -90,7 +90,7 @@ export class DouyinApplyVerifier {
     this.clearPending()
   }
 
-  /** Null when a newer question has overtaken this one. */
+  /** Checks the ID now. Null when a newer check was started meanwhile. */
   async verifyNow(value: string, context: StreamerContext = {}): Promise<StreamerIdCheckState | null> {
     const streamerId = value.trim()
     if (!this.appliesToCurrentPlatform || !streamerId) {
@@ -112,7 +112,7 @@ export class DouyinApplyVerifier {
     return this.lastResult
   }
 
-  /** The last word before the letter is sent. An ID that stays as it was is never questioned again. */
+  /** Decides whether the application may be sent with this ID. An unchanged ID isn't checked again. */
   async gateSubmit(value: string, context: StreamerContext, isUnchanged: boolean): Promise<GateAnswer> {
     const { appliesToCurrentPlatform } = this
     if (!appliesToCurrentPlatform || isUnchanged) {
@@ -129,7 +129,7 @@ export class DouyinApplyVerifier {
 
 let active: DouyinApplyVerifier | undefined
 
-/** The page has one form at a time, and no check of an earlier one may follow. */
+/** Makes the verifier for a new form, and ends the verifier of the previous form. */
 export function createStreamerIdVerifier(options: Partial<VerifierOptions>): DouyinApplyVerifier {
   disposeActiveStreamerIdVerifier()
   active = new DouyinApplyVerifier(options)

@@ -10,13 +10,15 @@ import { showDouyinFillChoice } from './fill-choice.ts'
 import { runManualFillFlow } from './manual-filing.ts'
 
 export interface DownloadOptions {
-  /** Shows the folder to whoever files by hand. */
+  /** Opens the folder with the images when the letter is filed by hand. Default: true. */
   readonly autoOpenFolder?: boolean
-  /** Goes on by hand without asking. */
+  /** Files the letter by hand without asking the user. */
   readonly skipFillChoice?: boolean
+  /** True when the user has asked to enter the order number. Cancelling shows no warning then. */
+  readonly isEnteredByHand?: boolean
 }
 
-/** A letter on the desktop, ready to be filed. */
+/** A letter whose images were saved on the desktop. */
 export interface DownloadedLetter {
   readonly folder: string
   readonly images: readonly LetterImage[]
@@ -25,10 +27,10 @@ export interface DownloadedLetter {
   readonly orderId: string
 }
 
-/** `fillMode` is null when the user files later. */
+/** `fillMode` is null when the user wants to file the letter later. */
 export type DownloadResult = DownloadedLetter & { readonly fillMode: 'auto' | 'manual' | null }
 
-/** Fetches an approved letter, saves it on the desktop and goes on to its filing. Never rejects. */
+/** Saves the images of an approved letter on the desktop, and asks the user how to file it. Never rejects. */
 export async function downloadSingleAuth(
   orderId: string,
   characterName: string,

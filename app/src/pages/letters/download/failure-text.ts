@@ -1,7 +1,7 @@
 import { textOf } from '../../../../../shared/records.ts'
 import type { Result } from '../../../../../shared/results.ts'
 
-/** What to do, by the code of the letter service. */
+/** Advice for each error code of the letter service. */
 const DOWNLOAD_AUTH_FAILURE_HINTS: ReadonlyMap<string, string> = new Map([
   ['NOT_FOUND', '没有找到这个订单的授权记录，请核对订单号是否正确。'],
   ['NOT_APPLIED', '这个订单还没有提交授权书申请，请先点「申请授权书」。'],
@@ -16,7 +16,7 @@ const unknownReason = [
   '可能原因：授权书还在审核中，或订单号/模型名不匹配。\n审核通过后请再点一次「下载授权书」。',
 ].join('\n\n')
 
-/** Why there are no pictures: the service's own words, then what to do about it. */
+/** Explains why a letter has no images: the service's message, followed by advice. */
 export function describeDownloadAuthFailure({ code, message, error }: Partial<Result>): string {
   const hint = DOWNLOAD_AUTH_FAILURE_HINTS.get(textOf(code)) ?? ''
   const text = [message, error].map(each => textOf(each).trim()).find(Boolean) ?? ''

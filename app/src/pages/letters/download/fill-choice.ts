@@ -5,7 +5,7 @@ import { hasFilingGuide } from '../guides.ts'
 
 export type FillChoice = 'auto' | 'manual'
 
-/** How the letter is to be filed; null for later. */
+/** Asks the user how to file the letter. Null when they want to do it later. */
 export async function showDouyinFillChoice(): Promise<FillChoice | null> {
   const choice = await showModal<FillChoice>({
     layer: 'modal',

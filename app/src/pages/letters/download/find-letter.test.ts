@@ -40,7 +40,6 @@ const answers = {
 
 beforeEach(() => {
   vi.useFakeTimers()
-  vi.spyOn(console, 'warn').mockImplementation(() => {})
   vi.spyOn(configService, 'getVtsPath').mockReturnValue('/vts')
   vi.mocked(dialogManager.show).mockReset().mockResolvedValue(null)
   choice.made = null
@@ -93,6 +92,11 @@ test.each<[string, object, string]>([
     'warning 未找到已授权的模型，请先启动模型',
   ],
   [
+    'the orders cannot be read',
+    { getUserInfo: { success: false, error: '磁盘未连接' } },
+    'warning 没能读到本地记录：磁盘未连接',
+  ],
+  [
     'there are no pictures',
     { downloadAuthImages: { success: true, images: [] } },
     'warning 这个订单还没有可下载的授权书。',
@@ -102,6 +106,12 @@ test.each<[string, object, string]>([
   Object.assign(bridge.answers, change)
   expect(await showDownloadAuthDialog()).toBeUndefined()
   expect(told()).toEqual([expect.stringContaining(text)])
+})
+
+test('whoever wanted to enter an order, and then did not, is told nothing', async () => {
+  bridge.answers.getUserInfo = { ...userInfo, characters: {} }
+  expect(await showDownloadAuthDialog({ isEnteredByHand: true })).toBeUndefined()
+  expect(told()).toEqual([])
 })
 
 test('without any answer about their state, all letters may be tried', async () => {

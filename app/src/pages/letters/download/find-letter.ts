@@ -1,7 +1,8 @@
-import type { LetterState } from '../../../../../shared/letters.ts'
+import type { LetterState, UserInfoRead } from '../../../../../shared/letters.ts'
 import { errorText } from '../../../../../shared/results.ts'
 import { apiService } from '../../../services/api-service.ts'
 import { configService } from '../../../services/config-service.ts'
+import { reasonOf } from '../../../services/user-language.ts'
 import { dialogManager } from '../../../utils/dialog-manager.ts'
 import { showToast, showWarning } from '../../../utils/toast.ts'
 import { validateOrderId } from '../../../utils/validators.ts'
@@ -11,10 +12,10 @@ import { type DownloadOptions, type DownloadResult, downloadSingleAuth } from '.
 
 type Letter = Pick<Character, 'name' | 'orderId'>
 
-/** Finds the letter that the user wants, and downloads it. Never rejects. */
+/** Lets the user choose a letter and downloads it. Never rejects. */
 export async function showDownloadAuthDialog(options: DownloadOptions = {}): Promise<DownloadResult | undefined> {
   try {
-    const letter = await findLetter()
+    const letter = await findLetter(options.isEnteredByHand === true)
     return letter ? await downloadSingleAuth(letter.orderId, letter.name, options) : undefined
   } catch (error) {
     console.error('[Douyin] 下载授权书失败:', error)
@@ -23,28 +24,34 @@ export async function showDownloadAuthDialog(options: DownloadOptions = {}): Pro
   }
 }
 
-async function findLetter(): Promise<Letter | null> {
+async function findLetter(isEnteredByHand: boolean): Promise<Letter | null> {
   const vtsPath = configService.getVtsPath()
   if (!vtsPath) return refuse('请先设置VTS路径')
-  const characters = charactersIn(await apiService.getUserInfo(vtsPath))
+  const userInfo = await apiService.getUserInfo(vtsPath)
+  const characters = userInfo.success ? charactersIn(userInfo) : []
   const candidates = characters.filter(({ orderId }) => orderId !== '')
   if (candidates.length > 0) {
     const verdicts = await whileLoading('正在检查授权书状态...', verdictsOn(candidates))
     return chooseLetter(downloadableOf(verdicts))
   }
-  const missing = characters.length > 0 ? '未找到订单号，请先启动模型' : '未找到已授权的模型，请先启动模型'
-  return (await askManualAuthRecord()) ?? refuse(missing)
+  const entered = await askManualAuthRecord()
+  return entered || isEnteredByHand ? entered : refuse(whyNoOrder(userInfo, characters))
+}
+
+function whyNoOrder(userInfo: UserInfoRead, characters: readonly Character[]): string {
+  if (!userInfo.success) return `没能读到本地记录：${reasonOf(userInfo)}`
+  return characters.length > 0 ? '未找到订单号，请先启动模型' : '未找到已授权的模型，请先启动模型'
 }
 
 interface Verdict {
   readonly letter: Letter
-  /** The service has said something about the letter. */
+  /** True when the letter service has answered. */
   readonly isAnswer: boolean
-  /** Null when the letter can be downloaded. */
+  /** Why the letter can't be downloaded. Null when it can. */
   readonly reason: string | null
 }
 
-/** Without any answer of the service, each may be tried. */
+/** Returns the letters that can be downloaded. Without any answer from the service, the user may try them all. */
 function downloadableOf(verdicts: readonly Verdict[]): readonly Letter[] {
   const refused = verdicts.filter(({ reason }) => reason !== null)
   if (refused.length < verdicts.length) return verdicts.flatMap(({ letter, reason }) => (reason === null ? letter : []))
@@ -57,7 +64,7 @@ function downloadableOf(verdicts: readonly Verdict[]): readonly Letter[] {
   return verdicts.map(({ letter }) => letter)
 }
 
-/** One after the other: each question starts a program. */
+/** Checks one letter after the other, since each check starts a process. */
 async function verdictsOn(letters: readonly Letter[]): Promise<readonly Verdict[]> {
   const verdicts: Verdict[] = []
   for (const letter of letters) verdicts.push({ letter, ...(await verdictOn(letter)) })
@@ -79,7 +86,7 @@ function canDownloadAuthRecord(status: LetterState & { readonly success: true })
   return status.can_download === true || (Number(status.is_auth) === 1 && Number(status.is_allowed) === 1)
 }
 
-/** One is taken without asking. */
+/** Asks the user which letter to download. A single letter needs no question. */
 async function chooseLetter(letters: readonly Letter[]): Promise<Letter | null> {
   if (letters.length < 2) return letters[0] ?? null
   const values = await dialogManager.show({

@@ -4,7 +4,7 @@ import { showSuccess } from '../../../utils/toast.ts'
 import { hasFilingGuide, openGuideWindow } from '../guides.ts'
 import type { DownloadedLetter } from './download-letter.ts'
 
-/** Gives the user what filing by hand takes: the pictures, and a moment later the guide. */
+/** Helps the user file a letter by hand: opens the folder with the images, and the guide three seconds later. */
 export async function runManualFillFlow({ folder, savedCount }: DownloadedLetter, opensFolder: boolean): Promise<void> {
   const isOpen = opensFolder && (await apiService.openFolder(folder)).success
   const whereToLook = isOpen ? '文件夹已打开，请查看授权书图片' : `图片在文件夹: ${folder}`

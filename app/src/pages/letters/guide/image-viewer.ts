@@ -1,26 +1,25 @@
-import { type ImagePlace, movedBy, wholeImage, zoomedByWheel, zoomedTo } from './image-zoom.ts'
+import { type ImagePosition, initialPosition, movedBy, zoomedByWheel, zoomedTo } from './image-zoom.ts'
 
-/** Zooms and moves a picture with wheel, mouse and fingers. */
+/** Zooms and moves an image with the wheel, the mouse or fingers. */
 export class DouyinUidImageViewer {
-  place: ImagePlace = wholeImage
+  place: ImagePosition = initialPosition
   readonly #redraw: () => void
-  /** Of the mouse, or of each finger on the picture. */
+  /** Latest event of each pressed pointer: the mouse button, or each finger. */
   readonly #pointers = new Map<number, PointerEvent>()
 
   constructor(redraw: () => void) {
     this.#redraw = redraw
   }
 
-  /** For the picture's own style. */
   get style(): string {
     const { x, y, zoom } = this.place
-    const cursor = zoom === wholeImage.zoom ? 'zoom-in' : this.#pointers.size > 0 ? 'grabbing' : 'grab'
+    const cursor = zoom === initialPosition.zoom ? 'zoom-in' : this.#pointers.size > 0 ? 'grabbing' : 'grab'
     return `transform: translate(${x}px, ${y}px) scale(${zoom}); cursor: ${cursor}`
   }
 
   reset(): void {
     this.#pointers.clear()
-    this.#show(wholeImage)
+    this.#show(initialPosition)
   }
 
   turnWheel(event: WheelEvent): void {
@@ -49,12 +48,12 @@ export class DouyinUidImageViewer {
     this.#redraw()
   }
 
-  #show(place: ImagePlace): void {
+  #show(place: ImagePosition): void {
     this.place = place
     this.#redraw()
   }
 
-  /** Between the first two fingers. */
+  /** Returns the distance between the first two fingers, or 1 with fewer fingers. */
   #distance(): number {
     const [one, other] = this.#pointers.values()
     return one && other ? Math.hypot(one.clientX - other.clientX, one.clientY - other.clientY) || 1 : 1

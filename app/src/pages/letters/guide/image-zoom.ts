@@ -2,30 +2,30 @@ import { letterForm } from '../letter-form.ts'
 
 const { UID_IMAGE_MIN_ZOOM, UID_IMAGE_MAX_ZOOM, UID_IMAGE_WHEEL_FACTOR } = letterForm
 
-/** How a picture lies in its window: its zoom, and how far it was moved in pixels of the screen. */
-export interface ImagePlace {
+/** Zoom of an image, and its offset in screen pixels. */
+export interface ImagePosition {
   readonly zoom: number
   readonly x: number
   readonly y: number
 }
 
-export const wholeImage: ImagePlace = { zoom: UID_IMAGE_MIN_ZOOM, x: 0, y: 0 }
+export const initialPosition: ImagePosition = { zoom: UID_IMAGE_MIN_ZOOM, x: 0, y: 0 }
 
-/** The whole picture lies in the middle. */
-export function zoomedTo(place: ImagePlace, zoom: number): ImagePlace {
-  // as many notches back as forth lead to the beginning
+/** Changes the zoom, within its limits. At the lowest zoom the image returns to the centre. */
+export function zoomedTo(position: ImagePosition, zoom: number): ImagePosition {
+  // Rounding makes equal numbers of notches in both directions cancel out
   const rounded = Math.round(zoom * 1e6) / 1e6
-  if (!(rounded > UID_IMAGE_MIN_ZOOM)) return wholeImage
-  return { ...place, zoom: Math.min(rounded, UID_IMAGE_MAX_ZOOM) }
+  if (!(rounded > UID_IMAGE_MIN_ZOOM)) return initialPosition
+  return { ...position, zoom: Math.min(rounded, UID_IMAGE_MAX_ZOOM) }
 }
 
-/** One notch, however far the wheel says it has turned. */
-export function zoomedByWheel(place: ImagePlace, deltaY: number): ImagePlace {
-  const { zoom } = place
-  if (!deltaY) return place
-  return zoomedTo(place, deltaY < 0 ? zoom * UID_IMAGE_WHEEL_FACTOR : zoom / UID_IMAGE_WHEEL_FACTOR)
+/** Zooms by one notch, whatever distance the wheel event contains. */
+export function zoomedByWheel(position: ImagePosition, deltaY: number): ImagePosition {
+  const { zoom } = position
+  if (!deltaY) return position
+  return zoomedTo(position, deltaY < 0 ? zoom * UID_IMAGE_WHEEL_FACTOR : zoom / UID_IMAGE_WHEEL_FACTOR)
 }
 
-export function movedBy(place: ImagePlace, x: number, y: number): ImagePlace {
-  return place.zoom > UID_IMAGE_MIN_ZOOM ? { ...place, x: place.x + x, y: place.y + y } : place
+export function movedBy(position: ImagePosition, x: number, y: number): ImagePosition {
+  return position.zoom > UID_IMAGE_MIN_ZOOM ? { ...position, x: position.x + x, y: position.y + y } : position
 }

@@ -8,11 +8,11 @@ import { DouyinUidImageViewer } from './image-viewer.ts'
 
 const texts = letterForm
 
-/** Shows where the streamer's ID stands, in a picture that opens as large as the window. Lies above every form. */
+/** Shows an image that explains where to find the streamer ID. A click enlarges it to the whole window. */
 export class DouyinUidTutorial {
   readonly viewer = new DouyinUidImageViewer(() => this.#fullscreen.redraw())
   #hasFailed = false
-  /** The browser asks for a lost picture again only in a new element. */
+  /** Counts the attempts to load the image. Each needs a new element, or the browser wouldn't retry. */
   #attempt = 1
   readonly #guide = new Modal<void>({
     layer: 'modal',
@@ -63,7 +63,7 @@ export class DouyinUidTutorial {
       <div class="dialog" tabindex="-1">
         <h2 class="dialog-title">${texts.UID_TUTORIAL_TITLE_TEXT}</h2>
         ${closeButton(texts.UID_TUTORIAL_CLOSE_ID, () => this.close())}
-        ${keyed(this.#attempt, this.#picture())}
+        ${keyed(this.#attempt, this.#image())}
         <div id=${texts.UID_TUTORIAL_IMAGE_FALLBACK_ID} ?hidden=${!this.#hasFailed}>
           <div class="empty-state">
             <img src="assets/spot-cloud.svg" alt="">
@@ -77,7 +77,7 @@ export class DouyinUidTutorial {
     `
   }
 
-  #picture(): TemplateResult {
+  #image(): TemplateResult {
     return html`
       <img id=${texts.UID_TUTORIAL_IMAGE_ID} src=${texts.DOUYIN_UID_TUTORIAL_IMAGE_URL} alt="抖音主播ID 获取图文教程"
         ?hidden=${this.#hasFailed} @error=${() => this.showImageFallback()} @click=${() => this.openFullscreen()}>
@@ -102,7 +102,7 @@ export class DouyinUidTutorial {
 
 let tutorial: DouyinUidTutorial | undefined
 
-/** Forms and the shop share one. */
+/** Returns the guide that all forms and the shop share. */
 export function getDouyinUidTutorial(): DouyinUidTutorial {
   tutorial ??= new DouyinUidTutorial()
   return tutorial
@@ -114,7 +114,7 @@ function closeButton(id: string, close: () => void): TemplateResult {
   `
 }
 
-/** Opens the guide once by itself, when the user first comes to the field of a form. */
+/** Opens the guide by itself the first time the user enters the streamer ID field of a form. */
 export class DouyinUidTutorialAutoOpen {
   #hasShown = false
   readonly #isDouyin: () => boolean
@@ -132,7 +132,7 @@ export class DouyinUidTutorialAutoOpen {
   handleFocus(): void {
     if (this.#hasShown || !this.#isDouyin()) return
     this.#hasShown = true
-    // A dialog that opens while the mouse is still pressed keeps the caret, and what is typed afterwards gets lost
+    // While the mouse button is pressed, a dialog wouldn't get the caret, and typed text would be lost
     if (document.activeElement?.matches(':active')) window.addEventListener('click', () => this.#open(), { once: true })
     else this.#open()
   }

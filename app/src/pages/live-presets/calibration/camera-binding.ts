@@ -5,7 +5,10 @@ import { type CameraDependency, cameraDependencies } from '../cameras/camera-dep
 import { managedDependencyKey, officialCameraDependencyKey } from '../resources/managed-ids.ts'
 import { simpleHash } from '../simple-hash.ts'
 
-/** The cameras show the author's model, and the user has not saved them for his own yet. */
+/**
+ * Returns true if the preset's cameras were made for its author's model and the user has not yet saved them for their
+ * own.
+ */
 export function needsCameraBinding(preset: LivePresetSummary): boolean {
   const { requiresModelSpecificCameraBinding } = recordOf(preset.compatibility)
   return (
@@ -15,7 +18,7 @@ export function needsCameraBinding(preset: LivePresetSummary): boolean {
   )
 }
 
-/** A camera that was saved for another preset need not be saved again. */
+/** Returns true if all cameras are saved for the user's model, even if the user saved them for another preset. */
 export function isCameraBindingComplete(preset: LivePresetSummary): boolean {
   if (isMarked(cameraBindingKey(preset))) return true
   const cameras = cameraDependencies(preset)
@@ -31,7 +34,10 @@ function isMarked(key: string): boolean {
   return readStored(key) === 1
 }
 
-/** Another one as soon as the author has changed a camera. */
+/**
+ * Returns the storage key for "all cameras are saved". It changes when the author changes a camera, so that the user is
+ * asked again.
+ */
 export function cameraBindingKey(preset: LivePresetSummary): string {
   const cameras = cameraDependencies(preset).map(({ assetId, cameraId, title, dep }) => {
     const { positionX, positionY, rotation, size, timeInSeconds } = recordOf(dep.configData)
@@ -41,7 +47,7 @@ export function cameraBindingKey(preset: LivePresetSummary): string {
   return `live_preset_camera_binding:${simpleHash(JSON.stringify({ packageId, livePresetId, cameras }))}`
 }
 
-/** One for each name that the camera has, for presets name the same one in different ways. */
+/** Returns a storage key for each name of the camera, since presets refer to the same camera by different names. */
 export function cameraBindingKeysForCamera(camera: CameraDependency): readonly string[] {
   const { dep } = camera
   const config = recordOf(dep.configData)

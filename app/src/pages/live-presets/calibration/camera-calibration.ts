@@ -8,60 +8,62 @@ import { showSuccess, showWarning } from '../../../utils/toast.ts'
 import type { CPCamerasTab } from '../../control-panel/cameras/cameras-tab.ts'
 import type { CameraDependency } from '../cameras/camera-dependencies.ts'
 import { registerCameraDependencies } from '../cameras/register-cameras.ts'
-import { picture } from '../view/media.ts'
+import { imageView } from '../view/media.ts'
 import { markCameraBindingComplete } from './camera-binding.ts'
 import { cameraGuideDiagram, cameraGuideHint, cameraGuideTitle, noteForCamera } from './camera-guide.ts'
 
 type CamerasTab = Pick<CPCamerasTab, 'restoreCamera' | 'resetCameraView' | 'updateCameraFromCurrent'>
 
-export interface CalibrationParts {
+export interface CalibrationOptions {
   readonly preset: LivePresetSummary
-  /** At least one. */
+  /** The cameras to calibrate: at least one. */
   readonly cameras: readonly CameraDependency[]
   readonly camerasTab: () => CamerasTab | undefined
-  /** The preset waits for it. */
+  /** True if the preset starts when this dialog is done. */
   readonly runAfterBinding: boolean
 }
 
 type Action = 'preview' | 'reset' | 'save'
 
-/** Leads through the cameras of a preset: the user moves the model in VTube Studio, and saves where it stands. */
+/**
+ * Dialog that shows a preset's cameras one after the other. The user moves the model in VTube Studio and saves its
+ * position.
+ */
 export class CameraCalibration {
-  readonly #parts: CalibrationParts
+  readonly #options: CalibrationOptions
   readonly #running = new Set<Action>()
   readonly #modal: Modal<true>
-  #place = 0
+  #index = 0
 
-  constructor(parts: CalibrationParts) {
-    this.#parts = parts
+  constructor(options: CalibrationOptions) {
+    this.#options = options
     this.#modal = new Modal({
       layer: 'cp-dialog-overlay',
       className: 'live-preset-window',
-      // It sends its user to VTube Studio: the click that brings him back must not end it, and the preset with it
+      // A click outside must not close the dialog: the user comes back from VTube Studio with such a click, and the
+      // preset would be cancelled
       closedBy: 'none',
       content: () => this.#view(),
     })
   }
 
-  /** True once the user has been through all cameras. */
+  /** Resolves to true if the user has been through all cameras. */
   async open(): Promise<boolean> {
     return (await this.#modal.open()) === true
   }
 
   get #camera(): CameraDependency {
-    return this.#parts.cameras[this.#place] as CameraDependency
+    return this.#options.cameras[this.#index] as CameraDependency
   }
 
   get #isLast(): boolean {
-    return this.#place === this.#parts.cameras.length - 1
+    return this.#index === this.#options.cameras.length - 1
   }
 
   #go(steps: number): void {
-    this.#place += steps
+    this.#index += steps
     this.#modal.redraw()
   }
-
-  // What the buttons do
 
   #preview(): Promise<void> {
     return this.#run('preview', tab =>
@@ -78,26 +80,26 @@ export class CameraCalibration {
     return this.#run('save', async tab => {
       const saved = await tab.updateCameraFromCurrent(this.#register(), { silent: true })
       if (!saved) return showWarning(i18n.t('livePresets.cameraSaveFailed', { camera: camera.displayName }))
-      // The user may have gone to another camera meanwhile, or away
+      // The user may have switched to another camera or closed the dialog in the meantime
       if (!this.#modal.isOpen || camera !== this.#camera) return
       if (this.#isLast) {
-        const text = this.#parts.runAfterBinding ? 'livePresets.cameraReadyToRun' : 'livePresets.cameraAllConfirmed'
+        const text = this.#options.runAfterBinding ? 'livePresets.cameraReadyToRun' : 'livePresets.cameraAllConfirmed'
         showSuccess(i18n.t(text))
       }
-      this.#goOn()
+      this.#showNext()
     })
   }
 
-  /** After the last camera all is done. */
-  #goOn(): void {
+  /** Shows the next camera. After the last one, marks the preset's cameras as saved and closes the dialog. */
+  #showNext(): void {
     if (this.#isLast) {
-      markCameraBindingComplete(this.#parts.preset)
+      markCameraBindingComplete(this.#options.preset)
       this.#modal.close(true)
     } else this.#go(1)
   }
 
   async #run(action: Action, work: (tab: CamerasTab) => Promise<void>): Promise<void> {
-    const tab = this.#parts.camerasTab()
+    const tab = this.#options.camerasTab()
     if (!tab) return showWarning(i18n.t('livePresets.cameraModuleNotReady'))
     this.#running.add(action)
     this.#modal.redraw()
@@ -109,18 +111,16 @@ export class CameraCalibration {
     }
   }
 
-  /** Somebody may have deleted the camera since. Gives its id. */
+  /** Registers the camera again, in case the user has deleted it, and returns its id. */
   #register(): string {
     const { dep, cameraId } = this.#camera
-    registerCameraDependencies({ ...this.#parts.preset, dependencyAssets: [dep] })
+    registerCameraDependencies({ ...this.#options.preset, dependencyAssets: [dep] })
     return firstFilledText(dep.installedResourceId, dep.installedRuntimeName, cameraId)
   }
 
-  // The dialog
-
   #view(): TemplateResult {
-    const { cameras } = this.#parts
-    const progress = { current: this.#place + 1, total: cameras.length }
+    const { cameras } = this.#options
+    const progress = { current: this.#index + 1, total: cameras.length }
     return html`
       <div class="cp-dialog live-preset-calibration" tabindex="-1">
         <header class="live-preset-detail-head">
@@ -145,13 +145,13 @@ export class CameraCalibration {
 
   #reference(): TemplateResult {
     const camera = this.#camera
-    const note = noteForCamera(this.#parts.preset, camera)
+    const note = noteForCamera(this.#options.preset, camera)
     const title = cameraGuideTitle(camera, note)
     const image = note?.image
     return html`
       <div class="live-preset-reference">
         <div class="live-preset-reference-text"><strong>${title}</strong>${cameraGuideHint(camera, note)}</div>
-        ${image ? picture({ path: image, version: image, alt: title }) : cameraGuideDiagram(camera)}
+        ${image ? imageView({ path: image, version: image, alt: title }) : cameraGuideDiagram(camera)}
       </div>
     `
   }
@@ -164,23 +164,23 @@ export class CameraCalibration {
       running.has('reset') ? 'livePresets.resettingCameraView' : 'livePresets.resetCameraView',
       running.has('save') ? 'livePresets.saving' : 'livePresets.saveCurrentPosition',
     ].map(key => i18n.t(key))
-    const quiet = (text: string, click: () => unknown, isDisabled = false) => html`
+    const secondaryButton = (text: string, click: () => unknown, isDisabled = false) => html`
       <button class="cp-dialog-btn cancel" type="button" data-each-click ?disabled=${isDisabled} @click=${click}>${text}</button>
     `
     return html`
       <button class="cp-dialog-btn" type="button" ?disabled=${running.has('preview')}
         @click=${() => this.#preview()}>${previewText}</button>
-      ${quiet(resetText ?? '', () => this.#reset(), running.has('reset'))}
-      ${quiet(i18n.t('livePresets.previous'), () => this.#go(-1), this.#place === 0)}
+      ${secondaryButton(resetText ?? '', () => this.#reset(), running.has('reset'))}
+      ${secondaryButton(i18n.t('livePresets.previous'), () => this.#go(-1), this.#index === 0)}
       <button class="cp-dialog-btn primary" type="button" ?disabled=${running.has('save') || isMoving}
         @click=${() => this.#save()}>${saveText}</button>
-      ${quiet(i18n.t('livePresets.skip'), () => this.#goOn())}
-      ${quiet(i18n.t('livePresets.next'), () => this.#go(1), this.#isLast)}
+      ${secondaryButton(i18n.t('livePresets.skip'), () => this.#showNext())}
+      ${secondaryButton(i18n.t('livePresets.next'), () => this.#go(1), this.#isLast)}
     `
   }
 }
 
-/** Names the button that ends each step. */
+/** Shows the introduction with the label of the save button in bold. */
 function intro(): TemplateResult {
   const [before, after] = i18n.t('livePresets.cameraRebindIntro').split('{save}')
   return html`${before}<strong>${i18n.t('livePresets.saveCurrentPosition')}</strong>${after}`

@@ -41,12 +41,12 @@ beforeEach(async () => {
   })
 })
 
-/** The user changes layers in the editor and saves. */
+/** Changes layers in the scene editor and saves them, as the user would. */
 function save(change: (item: SceneEditorItem) => SceneEditorItem) {
   return shown.onSave?.(editsOf((shown.items ?? []).map(item => rowOf(change(item)))) ?? [])
 }
 
-/** What a run shows of the scene. */
+/** Returns the layers that a run shows. */
 function shownLayers(template: object) {
   const step = { type: 'itemScene', moduleId: 'items', params: { itemSceneConfig: { template } } }
   const workflow = packagedWorkflow({ id: 'w', steps: [step] })

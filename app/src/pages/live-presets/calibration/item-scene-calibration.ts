@@ -10,7 +10,7 @@ import { belongsTo, overridesSchema } from '../../control-panel/items/scenes/sce
 import type { WorkflowScript, WorkflowStep } from '../../control-panel/workflow/workflow-records.ts'
 import { type ItemSceneCalibrationTarget, itemSceneCalibrationTargets } from './item-scene-targets.ts'
 
-/** What the user has set for the layers of a scene, in the form in which scenes take it. */
+/** The user's changes to the layers of a scene, in the form that scenes store. */
 export interface ItemOverrides extends UnknownRecord {
   readonly schema: typeof overridesSchema
   readonly sourceTemplateSha256: string
@@ -19,7 +19,7 @@ export interface ItemOverrides extends UnknownRecord {
 
 const recordSchema = 'tvr_live_preset_item_scene_calibration_record_v1'
 
-/** Null when the user has set nothing, or has done so for another form of the scene. */
+/** Returns null if the user has changed nothing, or if the author has changed the scene since. */
 export function readItemSceneCalibration(target: ItemSceneCalibrationTarget): ItemOverrides | null {
   const stored = readStored(target.storageKey)
   if (!isRecord(stored) || JSON.stringify(stored.identity) !== JSON.stringify(target.identity)) return null
@@ -30,12 +30,15 @@ function isOverridesFor({ identity }: ItemSceneCalibrationTarget, value: unknown
   return isRecord(value) && belongsTo(identity, value)
 }
 
-/** False when there was no room for it. */
+/** Returns false if the storage is full. */
 export function writeItemSceneCalibration(target: ItemSceneCalibrationTarget, itemOverrides: ItemOverrides): boolean {
   return writeStored(target.storageKey, { schema: recordSchema, identity: target.identity, itemOverrides })
 }
 
-/** True when the editor opened. What it saves holds for this computer, from the next use of the preset on. */
+/**
+ * Opens the editor for the preset's item scenes. Returns false if no scene can be adjusted. Changes apply from the
+ * preset's next run.
+ */
 export async function openItemSceneCalibration(preset: LivePresetSummary): Promise<boolean> {
   const targets = itemSceneCalibrationTargets(preset)
   const [first] = targets
@@ -48,7 +51,7 @@ export async function openItemSceneCalibration(preset: LivePresetSummary): Promi
     sceneName: preset.title || i18n.t('livePresets.title'),
     fileName:
       targets.length === 1 ? first.title : i18n.t('livePresets.itemCalibrationSceneCount', { count: targets.length }),
-    items: targets.flatMap(rowsAsSet),
+    items: targets.flatMap(rowsWithChanges),
     hint: i18n.t('livePresets.itemCalibrationHint'),
     playbackNote: i18n.t('livePresets.itemCalibrationPlaybackNote'),
     restoreLabel: i18n.t('livePresets.itemCalibrationRestore'),
@@ -57,8 +60,8 @@ export async function openItemSceneCalibration(preset: LivePresetSummary): Promi
   })
 }
 
-/** The author's layers with what the user has changed. */
-function rowsAsSet(target: ItemSceneCalibrationTarget): readonly SceneEditorItem[] {
+/** Returns the author's layers with the user's changes. */
+function rowsWithChanges(target: ItemSceneCalibrationTarget): readonly SceneEditorItem[] {
   const changes = (readItemSceneCalibration(target)?.items ?? []).filter(isRecord)
   return target.rows.map(row => {
     const change = changes.find(({ bindingId }) => bindingId === row.bindingId)
@@ -92,7 +95,7 @@ function restore(targets: readonly ItemSceneCalibrationTarget[]): void {
   showSuccess(i18n.t('livePresets.itemCalibrationRestored'))
 }
 
-/** Lays over the scenes of a show what the user has set for them. */
+/** Adds the user's changes to the item scenes of a workflow. */
 export function applyItemSceneCalibrations(workflow: WorkflowScript, preset: LivePresetSummary): WorkflowScript {
   const targets = itemSceneCalibrationTargets(preset)
   return targets.length === 0 ? workflow : { ...workflow, steps: workflow.steps.map(step => calibrated(step, targets)) }

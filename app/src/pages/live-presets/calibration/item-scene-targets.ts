@@ -5,18 +5,21 @@ import type { SceneEditorItem } from '../../control-panel/items/scenes/scene-row
 import { dependenciesOf } from '../dependencies.ts'
 import { simpleHash } from '../simple-hash.ts'
 
-/** An item scene of a preset that the user can fit to his own screen. */
+/** An item scene of a preset that the user can adjust to their screen. */
 export interface ItemSceneCalibrationTarget {
   readonly identity: SceneIdentity
   readonly targetKey: string
   readonly storageKey: string
   readonly title: string
   readonly config: ItemSceneConfig
-  /** One for each layer. */
+  /** One row for each layer. */
   readonly rows: readonly SceneEditorItem[]
 }
 
-/** What is set for one scene holds for no other, nor for a later form of it. Stored as it stands here. */
+/**
+ * Identifies the scene to which saved changes belong. A new version of the scene has another identity. The order of the
+ * members counts, since stored records are compared as JSON.
+ */
 export interface SceneIdentity {
   readonly packageId: string
   readonly livePresetId: string
@@ -24,7 +27,7 @@ export interface SceneIdentity {
   readonly templateSha256: string
 }
 
-/** Scenes without web pages fit any screen as they are. */
+/** Returns the preset's item scenes that show web pages. Other scenes fit any screen without adjustment. */
 export function itemSceneCalibrationTargets(preset: LivePresetSummary): readonly ItemSceneCalibrationTarget[] {
   const { packageId, livePresetId } = preset
   return dependenciesOf(preset).flatMap(({ asset, listed }) => {
@@ -57,7 +60,7 @@ function rowOf(layer: UnknownRecord, index: number, bindings: unknown, targetKey
     targetKey,
     index,
     bindingId: firstFilledText(binding.bindingId) || `item_${String(index).padStart(4, '0')}`,
-    name: nameOf(layer) || `${isWeb ? 'Web Item' : 'Item'} ${index + 1}`,
+    name: nameOf(layer),
     isWeb,
     positionX: Number(position.x) || 0,
     positionY: Number(position.y) || 0,
@@ -73,7 +76,7 @@ function rowOf(layer: UnknownRecord, index: number, bindings: unknown, targetKey
   }
 }
 
-/** Web pages are known by their file. */
+/** Returns the layer's name. Web pages are named after their file. */
 function nameOf({ IsWeb, WebItemURL, ItemName, ItemFileName }: UnknownRecord): string {
   const file = IsWeb === true ? textOf(WebItemURL).replaceAll('\\', '/').split('/').at(-1) : ''
   return decoded(file ?? '').trim() || firstFilledText(ItemName, ItemFileName)

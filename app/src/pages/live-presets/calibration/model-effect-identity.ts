@@ -1,16 +1,23 @@
-import { comparable, firstFilledText, isRecord, recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
+import {
+  comparable,
+  firstFilledText,
+  isRecord,
+  recordOf,
+  type UnknownRecord,
+  valuesIn,
+} from '../../../../../shared/records.ts'
 import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
 import { ItemSceneConfigProtocol } from '../../control-panel/items/scenes/scene-config.ts'
 import { dependenciesOf } from '../dependencies.ts'
 
-/** Which models a preset does something special for, such as hair colours or items in a hand. */
+/** Models for which a preset has special effects, such as hair colours or items in a hand. */
 export interface ModelEffectIdentity {
   readonly hasModelSpecificEffects: boolean
   readonly targetModelIDs: readonly string[]
   readonly targetModelNames: readonly string[]
 }
 
-/** Packages say it in their summary; what they hold themselves counts too. */
+/** Collects the target models from the package's summary, and from the workflow and the item scenes themselves. */
 export function livePresetModelEffectIdentity(preset: LivePresetSummary): ModelEffectIdentity {
   const { compatibility, modelSpecificEffects, workflow, workflowData, script, raw } = preset
   const summaries = [preset, recordOf(compatibility), recordOf(modelSpecificEffects)]
@@ -42,7 +49,7 @@ function targetsInSummary(summary: UnknownRecord): readonly ModelTarget[] {
   return [...ids.map(id => ({ id, name: '' })), ...names.map(name => ({ id: '', name }))]
 }
 
-/** Empty for a step that does the same for every model. */
+/** Returns no models for a step that works the same for every model. */
 function effectsOfStep(step: UnknownRecord): readonly ModelTarget[] {
   const [module, type] = [comparable(step.moduleId), comparable(firstFilledText(step.type, step.targetType))]
   const [params, meta] = [recordOf(step.params), recordOf(step.meta)]
@@ -58,7 +65,7 @@ function effectsOfStep(step: UnknownRecord): readonly ModelTarget[] {
   return effectsOfScene(recordOf(ItemSceneConfigProtocol.fromStep(step) ?? itemSceneConfig ?? older), meta)
 }
 
-/** A scene that leaves out its pinned items does the same for every model. */
+/** Returns no models for a scene that leaves out its pinned items, since it works the same for every model. */
 function effectsOfScene(config: UnknownRecord, meta: UnknownRecord): readonly ModelTarget[] {
   const template = recordOf(config.template ?? config.itemSceneTemplate)
   const bindings = listIn(template, 'bindings').filter(isRecord)
@@ -80,7 +87,7 @@ function isEnabled(step: unknown): step is UnknownRecord {
 
 function listIn(record: UnknownRecord, member: string): readonly unknown[] {
   const list = record[member]
-  return Array.isArray(list) ? list : []
+  return valuesIn(list)
 }
 
 function distinct(values: readonly unknown[]): readonly string[] {

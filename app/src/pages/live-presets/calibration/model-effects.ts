@@ -8,7 +8,7 @@ import type { ModelIdentity } from './model-on-stage.ts'
 
 const storageKey = 'live_preset_model_effect_preferences_v1'
 
-/** Whether a preset does something special for the model on stage. */
+/** Returns true if the preset has special effects for the current model. */
 export function livePresetHasModelEffectsFor(
   preset: LivePresetSummary,
   { modelID, modelName }: ModelIdentity,
@@ -20,12 +20,12 @@ export function livePresetHasModelEffectsFor(
   return hasModelSpecificEffects && (targetModelIDs.includes(modelID) || isNamed)
 }
 
-/** Full-width letters and capitals make no difference. */
+/** Normalizes a model name for comparison: ignores case and full-width letters. */
 export function normalizeVtsModelName(name: string): string {
   return name.trim().normalize('NFKC').toLocaleLowerCase('en-US')
 }
 
-/** They are, unless the user has switched them off. */
+/** Returns true unless the user has turned off the preset's special effects for models. */
 export function livePresetModelEffectsEnabled(preset: LivePresetSummary): boolean {
   const { livePresetId } = preset
   const stored = preferences()
@@ -33,8 +33,9 @@ export function livePresetModelEffectsEnabled(preset: LivePresetSummary): boolea
 }
 
 /**
- * True when the choice is stored: under the preset's id, as ever. `all` are the presets of this computer: where one from
- * another package has the same id, its own choice is written down beside it and stays as it was.
+ * Turns the preset's special effects for models on or off. Returns false if the choice can't be stored. It is stored
+ * under the preset's id, without the package, as earlier versions do. `all` are the presets on this computer: others
+ * with the same id first get entries of their own, so that their choice stays.
  */
 export function switchModelEffects(preset: LivePresetSummary, all: readonly LivePresetSummary[]): boolean {
   const { livePresetId, packageId } = preset
@@ -49,7 +50,7 @@ function preferences(): UnknownRecord {
   return recordOf(readStored(storageKey))
 }
 
-/** Takes what is made for one model out of the copy that is about to play, where the user does not want it. */
+/** Removes the effects for one model from a workflow if the user has turned them off for this preset. */
 export function applyLivePresetModelEffectPreference(
   workflow: WorkflowScript,
   preset: LivePresetSummary,

@@ -1,23 +1,26 @@
 import { firstFilledText } from '../../../../../shared/records.ts'
 import type { Panel } from '../../control-panel/panel.ts'
 
-/** Both texts are empty while VTube Studio shows no model. */
+/** The model that VTube Studio shows. Both texts are empty if there is none. */
 export interface ModelIdentity {
   readonly modelID: string
   readonly modelName: string
 }
 
-/** As far as the control panel knows it. Its tabs may still hold a model that is gone. */
+/**
+ * Returns the current model as far as the control panel knows it. Its tabs can still name a model that was unloaded, so
+ * `modelInfo` comes first.
+ */
 export function currentLivePresetModelIdentity(panel: Panel): ModelIdentity {
   const info = panel.modelInfo
   const isEmpty = info ? info.modelLoaded === false : panel._currentModelId === ''
   if (isEmpty) return { modelID: '', modelName: '' }
   const [styles, models] = [panel.getTab('modelStyles'), panel.getTab('models')]
-  const dressed = styles?.catalog?.model
-  const modelID = firstFilledText(info?.modelID, dressed?.id, panel._currentModelId, models?._currentModelID)
+  const styledModel = styles?.catalog?.model
+  const modelID = firstFilledText(info?.modelID, styledModel?.id, panel._currentModelId, models?._currentModelID)
   const listed = models?._models.find(model => model.modelID.trim() === modelID)
   return {
     modelID,
-    modelName: firstFilledText(info?.modelName, dressed?.name, listed?.modelName, listed?.vtsModelName),
+    modelName: firstFilledText(info?.modelName, styledModel?.name, listed?.modelName, listed?.vtsModelName),
   }
 }

@@ -4,14 +4,14 @@ import { showWarning } from '../../../utils/toast.ts'
 import { cameraDependencies } from '../cameras/camera-dependencies.ts'
 import { closeDetail } from '../details/detail-window.ts'
 import type { LivePresetsPage } from '../live-presets-page.ts'
-import type { PresetFitting } from '../page-parts.ts'
+import type { PresetAdjustment } from '../page-parts.ts'
 import { needsCameraBinding } from './camera-binding.ts'
 import { CameraCalibration } from './camera-calibration.ts'
 import { applyItemSceneCalibrations } from './item-scene-calibration.ts'
 import { applyLivePresetModelEffectPreference } from './model-effects.ts'
 
-/** What a run asks for, so that a preset suits the user's own model. */
-export class PresetCalibration implements PresetFitting {
+/** Adjusts presets to the user's own model before they run. */
+export class PresetCalibration implements PresetAdjustment {
   readonly needsCameraBinding = needsCameraBinding
   readonly applyItemSceneCalibrations = applyItemSceneCalibrations
   readonly applyLivePresetModelEffectPreference = applyLivePresetModelEffectPreference

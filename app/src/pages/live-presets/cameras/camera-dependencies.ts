@@ -5,15 +5,15 @@ import { type CameraGuideEntry, OfficialCameraGuides } from '../../control-panel
 import { type Dependency, dependenciesOf } from '../dependencies.ts'
 import { officialCameraDependencyKey } from '../resources/managed-ids.ts'
 
-/** A camera of a preset: the author's place for his own model, which the user saves anew for his. */
+/** A camera of a preset. It has the position for the author's model until the user saves their own. */
 export interface CameraDependency {
   readonly assetId: string
-  /** Of the camera in the control panel, once it is registered. */
+  /** Id of the camera in the control panel, once it is registered there. */
   readonly cameraId: string
   readonly title: string
   readonly officialCameraKey: string
   readonly dep: Dependency['listed']
-  /** The framing that it stands for. */
+  /** The standard framing that the camera shows, such as a close-up of the face. Null if it shows none. */
   readonly guide: CameraGuideEntry | null
   readonly displayName: string
 }
@@ -40,7 +40,7 @@ function cameraOf(dep: Dependency['listed']): CameraDependency {
   return { ...camera, guide, displayName: cameraDisplayName({ ...camera, guide }) }
 }
 
-/** The author's own name for the camera. A name that only repeats the framing's counts as none. */
+/** Returns the author's name for the camera. Ignores a name that only repeats that of the framing. */
 function cameraDisplayName({ title, cameraId, guide, dep }: Omit<CameraDependency, 'displayName'>): string {
   const [config = {}, registered = {}] = configsOf(dep)
   const names = [config, registered, dep].map(({ nameI18n }) => nameI18n).find(Boolean)
@@ -54,7 +54,7 @@ function cameraDisplayName({ title, cameraId, guide, dep }: Omit<CameraDependenc
   return firstFilledText(title, config.name, dep.title, registered.name, cameraId) || i18n.t('livePresets.camera')
 }
 
-/** What the package and the registry say of the camera. */
+/** Returns the camera's settings from the package and from the registry. */
 function configsOf({ configData, assetRegistry }: UnknownRecord): readonly UnknownRecord[] {
   return [recordOf(configData), recordOf(recordOf(assetRegistry).configData)]
 }

@@ -5,10 +5,15 @@ import { dependenciesOf } from '../dependencies.ts'
 import { managedDependencyId } from '../resources/managed-ids.ts'
 import { workflowDependencyOldIds } from '../rewriting/old-ids.ts'
 
-/** The one official folder would swallow it, if it had the same mark. */
-const groupMark = 'official_live_preset_group'
+/**
+ * Differs from the mark of the official folder, since `ensureOfficialCameraFolder` merges all folders with that mark.
+ */
+const groupSource = 'official_live_preset_group'
 
-/** Groups of cameras that a show runs together. Its cameras must be registered before. */
+/**
+ * Adds a preset's groups of cameras to the control panel. Register the cameras first, since the groups name them by
+ * their new ids.
+ */
 export function registerCameraFolders(store: CameraStore, preset: Pick<LivePresetSummary, 'dependencyAssets'>): void {
   const cameras = dependenciesOf(preset).filter(({ listed }) => listed.domain === 'cameras')
   const folders = cameras.filter(({ listed }) => isCameraFolder(recordOf(listed.configData)))
@@ -22,8 +27,8 @@ export function registerCameraFolders(store: CameraStore, preset: Pick<LivePrese
     const members = membersOf(config).map(member => ids.find(({ oldIds }) => oldIds.has(member))?.id || member)
     Object.assign(listed, { installedResourceId: id, installedRuntimeName: id })
     if (!store.getFolder(id))
-      store.addFolder({ id, name: firstFilledText(config.name, listed.title, id), source: groupMark })
-    if (store.getFolder(id)?.source === groupMark) store.setMembers(id, [...new Set(members)])
+      store.addFolder({ id, name: firstFilledText(config.name, listed.title, id), source: groupSource })
+    if (store.getFolder(id)?.source === groupSource) store.setMembers(id, [...new Set(members)])
   }
 }
 

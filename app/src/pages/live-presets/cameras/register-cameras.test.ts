@@ -6,7 +6,10 @@ import { blankState } from '../../../services/cp-state.ts'
 import { cpStateStore } from '../../../services/cp-state-store.ts'
 import { cameraName, renaming } from '../../control-panel/cameras/camera-name.ts'
 import { CameraStore } from '../../control-panel/cameras/camera-store.ts'
+import type { Panel } from '../../control-panel/panel.ts'
 import { presetOf, settingOf } from '../fake-presets.ts'
+import { applyLivePresetResourceConfigs } from '../resources/apply-configs.ts'
+import { resourceConfigsFromLivePreset } from '../resources/preset-configs.ts'
 import { registerCameraDependencies } from './register-cameras.ts'
 
 let store: CameraStore
@@ -16,15 +19,16 @@ beforeEach(() => {
   store = new CameraStore()
 })
 
-const closeFace = () =>
+const closeFace = (members: object = {}) =>
   settingOf('cameras', 'close', {
     id: 'cam_1',
     name: 'Close',
     positionX: 1,
     meta: { officialCameraKey: 'official:close_face' },
+    ...members,
   })
 
-test('a camera that the user has fitted to his model keeps its place when its preset comes again', () => {
+test('a camera keeps the position that the user has saved for their model when its preset is installed again', () => {
   expect(registerCameraDependencies(presetOf([closeFace()]), store)).toBe(1)
   store.updateCamera('official_close_face', { positionX: 7 })
   const again = closeFace()
@@ -37,7 +41,7 @@ test('a camera that the user has fitted to his model keeps its place when its pr
   expect(again.installedResourceId).toBe('official_close_face')
 })
 
-test('a camera that the user has renamed keeps its new name when its preset comes again', () => {
+test('a camera that the user has renamed keeps its new name when its preset is installed again', () => {
   const typed = { id: 'cam_2', nameI18n: { 'zh-CN': '舞台' }, meta: { cameraGuideNamesExplicit: true } }
   const preset = () => presetOf([settingOf('cameras', 'stage', typed)])
   registerCameraDependencies(preset(), store)
@@ -81,4 +85,32 @@ test('a group of cameras runs those of this computer', () => {
   for (const _use of [1, 2]) registerCameraDependencies(presetOf([group, closeFace(), far]), store)
   expect(group.installedResourceId).toBe('f_1')
   expect(store.getMembers('f_1')).toEqual(['official_close_face', 'cam_2'])
+})
+
+const panel = { getTab: () => null } as unknown as Panel
+
+const applyConfigs = (preset: ReturnType<typeof presetOf>) =>
+  applyLivePresetResourceConfigs(panel, resourceConfigsFromLivePreset(preset, { installedAssets: new Map() }), store)
+
+test('a camera that only the configs of a preset have is added once, and never in place of one of the user', async () => {
+  store.state.cameras.push(store._normalizeCamera({ id: 'cam_side', name: 'Mine', positionX: 5 }))
+  const config = (id: string, data: object) => ({ domain: 'cameras', id, data: { id, positionX: 1, ...data } })
+  const preset = presetOf([], { resourceConfigs: [config('cam_side', { name: 'Side' }), config('cam_far', {})] })
+  expect(await applyConfigs(preset)).toEqual(['cameras'])
+  store.updateCamera('cam_far', { positionX: 7 })
+  await applyConfigs(preset)
+  expect(store.state.cameras).toMatchObject([
+    { id: 'cam_side', name: 'Mine', positionX: 5 },
+    { id: 'TVR_stage_cam_side', name: 'Side', positionX: 1, source: 'official_live_preset' },
+    { id: 'cam_far', name: 'cam_far', positionX: 7, meta: { packageId: 'stage' } },
+  ])
+})
+
+test('the configs of a preset leave the cameras that it has registered as they are', async () => {
+  const preset = presetOf([closeFace({ nameI18n: { 'zh-CN': '近' } })])
+  registerCameraDependencies(preset, store)
+  const registered = structuredClone(store.state.cameras)
+  expect(registered[0]?.nameI18n).toHaveProperty('en-US')
+  await applyConfigs(preset)
+  expect(store.state.cameras).toEqual(registered)
 })

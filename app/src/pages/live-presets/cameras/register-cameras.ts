@@ -1,8 +1,9 @@
 import { firstFilledText, isRecord, recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
 import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
+import type { CameraRecord } from '../../control-panel/cameras/camera-record.ts'
 import { type CameraPatch, type CameraStore, cameraStoreInstance } from '../../control-panel/cameras/camera-store.ts'
 import { managedDependencyId } from '../resources/managed-ids.ts'
-import { ensureOfficialCameraFolder, isOfficial, official } from '../resources/official-folder.ts'
+import { ensureOfficialCameraFolder, officialSource } from '../resources/official-folder.ts'
 import { type CameraDependency, cameraDependencies } from './camera-dependencies.ts'
 import { registerCameraFolders } from './camera-folders.ts'
 import { resolveOfficialCameraStorageId } from './storage-id.ts'
@@ -10,8 +11,8 @@ import { resolveOfficialCameraStorageId } from './storage-id.ts'
 type Registration = Pick<LivePresetSummary, 'dependencyAssets'> & Partial<Pick<LivePresetSummary, 'packageId'>>
 
 /**
- * Puts the cameras of a preset among those of the control panel, and gives how many are new. One that is there keeps the
- * place that the user has saved for his model.
+ * Adds the cameras of a preset to the control panel, and returns how many are new. Cameras that are there already keep
+ * the position that the user has saved for their model.
  */
 export function registerCameraDependencies(preset: Registration, store: CameraStore = cameraStoreInstance): number {
   const cameras = cameraDependencies(preset).filter(({ dep }) => isRecord(dep.configData))
@@ -23,17 +24,50 @@ export function registerCameraDependencies(preset: Registration, store: CameraSt
   return added.length
 }
 
-/** True when it was not there yet. */
+/** Returns true if the camera is new. */
 function registerCamera(store: CameraStore, folderId: string, camera: CameraDependency, packageId: string): boolean {
-  const { dep } = camera
   const data = dataOf(camera, packageId)
-  const id = resolveOfficialCameraStorageId(store, data, { packageId })
-  Object.assign(dep, { installedResourceId: id, installedRuntimeName: id })
-  const known = store.getCamera(id)
-  if (known) Object.assign(known, newsFor(known, data))
-  else store.add({ ...data, id })
+  const { stored, isNew } = storeOfficialCamera(store, data)
+  const { id } = stored
+  Object.assign(camera.dep, { installedResourceId: id, installedRuntimeName: id })
+  if (!isNew) Object.assign(stored, updatedTexts(stored, data))
   if (folderId) store.addToFolder(folderId, id)
-  return !known
+  return isNew
+}
+
+/**
+ * Adds a preset's camera to the store. If it is there already, only its empty members are filled. A camera of the user's
+ * own with the same id is left alone: the official camera gets another id. The caller saves the store.
+ */
+export function storeOfficialCamera(
+  store: CameraStore,
+  data: UnknownRecord,
+): { readonly stored: CameraRecord; readonly isNew: boolean } {
+  const id = resolveOfficialCameraStorageId(store, data)
+  const stored = store.getCamera(id)
+  if (!stored) return { stored: store.add({ ...data, id }), isNew: true }
+  const [own, meta] = [recordOf(stored.meta), recordOf(data.meta)]
+  Object.assign(stored, {
+    name: stored.name || data.name,
+    source: stored.source || data.source || officialSource,
+    meta: {
+      ...meta,
+      ...own,
+      source: own.source || officialSource,
+      packageId: own.packageId || meta.packageId,
+      assetId: own.assetId || meta.assetId,
+    },
+  })
+  return { stored, isNew: false }
+}
+
+/** Returns the texts that a newer version of the package replaces. A name that the user has changed stays. */
+function updatedTexts({ meta }: CameraRecord, { nameI18n, bindingHintI18n, cameraGuide }: CameraPatch): CameraPatch {
+  return {
+    ...(nameI18n && !meta?.isRenamed && { nameI18n }),
+    ...(bindingHintI18n && { bindingHintI18n }),
+    ...(cameraGuide && { cameraGuide }),
+  }
 }
 
 function dataOf({ dep, guide, ...camera }: CameraDependency, packageId: string): CameraPatch & { readonly id: string } {
@@ -61,34 +95,14 @@ function dataOf({ dep, guide, ...camera }: CameraDependency, packageId: string):
     ...config,
     id,
     name: firstFilledText(config.name, camera.displayName, camera.title, camera.cameraId),
-    source: firstFilledText(config.source) || official,
+    source: firstFilledText(config.source) || officialSource,
     ...guided,
     meta: {
       ...meta,
-      source: official,
+      source: officialSource,
       packageId,
       assetId: camera.assetId,
       officialCameraKey: firstFilledText(guide?.key, meta.officialCameraKey, key, id),
-    },
-  }
-}
-
-/** Texts of the package may change. The name and the place are the user's. */
-function newsFor(known: UnknownRecord, { name, source, nameI18n, bindingHintI18n, cameraGuide, meta }: CameraPatch) {
-  if (!isOfficial(known)) return {}
-  const own = recordOf(known.meta)
-  return {
-    name: known.name || name,
-    source: known.source || source,
-    ...(nameI18n && !own.isRenamed && { nameI18n }),
-    ...(bindingHintI18n && { bindingHintI18n }),
-    ...(cameraGuide && { cameraGuide }),
-    meta: {
-      ...meta,
-      ...own,
-      source: own.source || official,
-      packageId: own.packageId || meta?.packageId,
-      assetId: own.assetId || meta?.assetId,
     },
   }
 }

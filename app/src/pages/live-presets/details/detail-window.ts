@@ -15,9 +15,12 @@ import { closeMediaViewer, openMediaViewer } from './media-viewer.ts'
 import { renderNote } from './note-row.ts'
 import { notesOf } from './preset-notes.ts'
 
-let shown: Modal<void> | null = null
+let openWindow: Modal<void> | null = null
 
-/** Shows a preset large, as it is at the moment. `act` gets the action of the button that closed the window. */
+/**
+ * Opens a preset's details. `act` gets the action of the button that closed the window. `facts` are not updated while
+ * it is open.
+ */
 export function openDetail(preset: LivePresetSummary, facts: CardFacts, act: (action: string) => void): void {
   closeDetail()
   const modal = new Modal<void>({
@@ -26,16 +29,16 @@ export function openDetail(preset: LivePresetSummary, facts: CardFacts, act: (ac
     closedBy: 'click',
     content: () => detailView(preset, facts, event => followClick(event, act)),
   })
-  shown = modal
+  openWindow = modal
   void modal.open()
   modal.element.querySelector('video')?.toggleAttribute('autoplay', true)
 }
 
-/** Whoever opened it. */
+/** Closes the details, whichever page has opened them. */
 export function closeDetail(): void {
   closeMediaViewer()
-  shown?.close()
-  shown = null
+  openWindow?.close()
+  openWindow = null
 }
 
 function followClick({ target }: Event, act: (action: string) => void): void {
@@ -72,7 +75,7 @@ function detailView(preset: LivePresetSummary, facts: CardFacts, followClick: (e
         <section class="live-preset-notes">
           <h3>${i18n.t('livePresets.notesTitle')}</h3>${list(notes, 'livePresets.noNote')}
         </section>
-        <footer class="dialog-buttons">${primaryButton(facts)}${facts.trouble ? nothing : furtherButtons(facts)}</footer>
+        <footer class="dialog-buttons">${primaryButton(facts)}${facts.problem ? nothing : furtherButtons(facts)}</footer>
       </div>
     </div>
   `
@@ -88,7 +91,10 @@ function renderDetailMedia(preset: LivePresetSummary): TemplateResult {
   `
 }
 
-function tags(preset: LivePresetSummary, { mustPlaceModel }: CardFacts): readonly (TemplateResult | typeof nothing)[] {
+function tags(
+  preset: LivePresetSummary,
+  { mustSaveCameras: mustPlaceModel }: CardFacts,
+): readonly (TemplateResult | typeof nothing)[] {
   const needsExpressions = Boolean(recordOf(preset.compatibility).requiresExpressionRebind)
   return [
     [hasDependencyDomain(preset, 'backgrounds'), 'livePresets.restartHint'] as const,
@@ -101,7 +107,7 @@ function list(rows: readonly TemplateResult[], noneText: string): TemplateResult
   return rows.length > 0 ? html`<ul class="live-preset-list">${rows}</ul>` : html`<p>${i18n.t(noneText)}</p>`
 }
 
-/** Nothing else can be done with a preset that is being prepared. */
+/** Returns the buttons beside the main one. Hidden while the preset is being prepared. */
 function furtherButtons({ isBusy, hasCameras, hasItemScenes }: CardFacts): TemplateResult | typeof nothing {
   if (isBusy) return nothing
   const button = (action: string, text: string, className = '') => html`

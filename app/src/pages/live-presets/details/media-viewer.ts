@@ -9,14 +9,14 @@ export interface ViewedMedia extends PresetMedia {
   readonly title: string
 }
 
-let shown: Modal<void> | null = null
+let openViewer: Modal<void> | null = null
 
-/** One picture or film, as large as the window. */
+/** Shows an image or video as large as the window. */
 export function openMediaViewer({ url, type, title }: ViewedMedia): void {
   closeMediaViewer()
   const name = title || i18n.t('livePresets.mediaPreview')
   const file = showsFiles({ src: url }, url)
-  shown = new Modal<void>({
+  openViewer = new Modal<void>({
     layer: 'modal',
     className: 'live-preset-viewer',
     content: viewer => html`
@@ -30,10 +30,10 @@ export function openMediaViewer({ url, type, title }: ViewedMedia): void {
       }
     `,
   })
-  void shown.open()
+  void openViewer.open()
 }
 
 export function closeMediaViewer(): void {
-  shown?.close()
-  shown = null
+  openViewer?.close()
+  openViewer = null
 }

@@ -1,9 +1,9 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { i18n } from '../../../services/i18n.ts'
-import { picture } from '../view/media.ts'
+import { imageView } from '../view/media.ts'
 import type { LivePresetNote } from './preset-notes.ts'
 
-/** `view` shows the note's picture large. */
+/** Shows an author's note. `view` opens the note's image in the media viewer. */
 export function renderNote(note: LivePresetNote, view: (path: string, title: string) => void): TemplateResult {
   const { image } = note
   const title = titleOf(note)
@@ -13,7 +13,7 @@ export function renderNote(note: LivePresetNote, view: (path: string, title: str
         image
           ? html`
             <button class="live-preset-note-image" type="button" aria-label=${i18n.t('livePresets.openNoteImage')}
-              @click=${() => view(image, title)}>${picture({ path: image, version: image, alt: title })}</button>
+              @click=${() => view(image, title)}>${imageView({ path: image, version: image, alt: title })}</button>
           `
           : nothing
       }

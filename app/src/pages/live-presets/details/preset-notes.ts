@@ -2,15 +2,15 @@ import { firstFilledText, recordOf, recordsIn, textOf, type UnknownRecord } from
 import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
 import { i18n } from '../../../services/i18n.ts'
 
-/** What an author says of one thing in his preset, mostly of a camera. */
+/** An author's note on one part of a preset, mostly on a camera. */
 export interface LivePresetNote {
   readonly isOfCamera: boolean
-  /** The name or key of that thing. */
+  /** Name or key of the part. */
   readonly target: string
-  /** Both are empty where the author says nothing in the user's language. */
+  /** `title` and `text` are empty if the author wrote nothing in the user's language. */
   readonly title: string
   readonly text: string
-  /** Path or address of a picture to compare with; may be empty. */
+  /** Path or address of a reference image. Can be empty. */
   readonly image: string
 }
 
@@ -28,12 +28,12 @@ function noteOf({ kind, target, title, text, titleI18n, textI18n, media }: Unkno
   }
 }
 
-/** Authors write Chinese where they name no language. */
+/** Returns a text without a language only if the user's language is Chinese, in which such notes are written. */
 function ifChinese(text: unknown): string {
   return i18n.getLanguage() === 'zh-CN' ? textOf(text) : ''
 }
 
-/** No other language stands in for the user's own. */
+/** Returns an empty text if there is none in the user's language. Other languages are not used instead. */
 export function inCurrentLanguage(texts: unknown): string {
   return textOf(recordOf(texts)[i18n.getLanguage()])
 }

@@ -7,7 +7,7 @@ import { importScriptObject } from '../../control-panel/share/workflows/import-s
 import type { WorkflowScript } from '../../control-panel/workflow/workflow-records.ts'
 import type { CPWorkflowTab } from '../../control-panel/workflow/workflow-tab.ts'
 import { attachRegistryToLivePreset } from '../asset-registry.ts'
-import { tellOfMissingAssets } from '../install/missing-assets.ts'
+import { warnAboutMissingAssets } from '../install/missing-assets.ts'
 import type { LivePresetsPage } from '../live-presets-page.ts'
 import { resourceConfigsFromLivePreset } from '../resources/preset-configs.ts'
 import { workflowItemSceneBindingAssetIds } from '../show/install-domains.ts'
@@ -17,7 +17,10 @@ import { withOwnMusic } from './own-music.ts'
 import { prepareWorkflowForImport } from './own-workflow.ts'
 import { nameForEditing } from './workflow-name.ts'
 
-/** Adds a preset's workflow to the user's own, and opens it there. Null when that did not work, which has been told. */
+/**
+ * Copies a preset's workflow to the user's own workflows and opens it in the editor. Null after a failure, which the
+ * user has been shown.
+ */
 export async function importForEditing(
   page: LivePresetsPage,
   listed: LivePresetSummary,
@@ -25,18 +28,20 @@ export async function importForEditing(
   const { livePresetId, packageId, title } = listed
   const answer = await apiService.officialLivePresetWorkflow({ livePresetId, packageId })
   const packaged = answer.success ? packagedWorkflow(answer.workflow) : null
-  if (!packaged) return refuse(reasonOf(answer) || i18n.t('livePresets.workflowReadFailed'))
+  if (!packaged) return showImportError(reasonOf(answer) || i18n.t('livePresets.workflowReadFailed'))
   const preset = attachRegistryToLivePreset(answer.livePreset ?? listed, page.assetRegistry)
   const host = await openWorkflowTab(page)
-  if (!host) return refuse(i18n.t('livePresets.workflowTabUnavailable'))
+  if (!host) return showImportError(i18n.t('livePresets.workflowTabUnavailable'))
 
-  const takeBack = openToast(i18n.t('livePresets.installingRuntimeAssets'), 'info')
+  const closeProgressToast = openToast(i18n.t('livePresets.installingRuntimeAssets'), 'info')
   const requiredManagedAssetIds = workflowItemSceneBindingAssetIds(packaged, preset)
-  const installed = await page.installLivePresetDependencies(preset, { requiredManagedAssetIds }).finally(takeBack)
+  const installed = await page
+    .installLivePresetDependencies(preset, { requiredManagedAssetIds })
+    .finally(closeProgressToast)
   const { installedAssets, failures, protectedFailures, blockingFailures } = installed
-  tellOfMissingAssets([...failures, ...protectedFailures, ...blockingFailures])
-  const takenNames = new Set(host.store.listScripts().map(({ name }) => name))
-  const prepared = prepareWorkflowForImport(packaged, preset, takenNames, installedAssets)
+  warnAboutMissingAssets([...failures, ...protectedFailures, ...blockingFailures])
+  const usedNames = new Set(host.store.listScripts().map(({ name }) => name))
+  const prepared = prepareWorkflowForImport(packaged, preset, usedNames, installedAssets)
   const source = 'official_live_preset'
   const script = await importScriptObject(host, await withOwnMusic(prepared), {
     manifest: {
@@ -58,12 +63,12 @@ export async function importForEditing(
   return script
 }
 
-function refuse(message: string): null {
+function showImportError(message: string): null {
   showError(message)
   return null
 }
 
-/** The workflow is stored whether the user sees it or not. */
+/** Opens the workflow tab. A failure is only logged, since the workflow can be stored without showing it. */
 async function openWorkflowTab({ cp }: LivePresetsPage): Promise<CPWorkflowTab | undefined> {
   try {
     await showPanelTab(cp, 'workflow')

@@ -2,9 +2,9 @@ import { recordOf } from '../../../../../shared/records.ts'
 import { apiService } from '../../../services/api-service.ts'
 import { pathToFileUrl } from '../../control-panel/workflow/audio/file-address.ts'
 import type { WorkflowScript } from '../../control-panel/workflow/workflow-records.ts'
-import { tellOfMissingAssets } from '../install/missing-assets.ts'
+import { warnAboutMissingAssets } from '../install/missing-assets.ts'
 
-/** Copies the music out of the package, which may be moved, replaced or cleared while the user keeps his workflow. */
+/** Copies the workflow's music out of the package, which can be moved, replaced or deleted later. */
 export async function withOwnMusic(workflow: WorkflowScript): Promise<WorkflowScript> {
   const files = [...new Set(workflow.audios.map(({ path }) => path).filter(Boolean))]
   if (files.length === 0) return workflow
@@ -12,7 +12,7 @@ export async function withOwnMusic(workflow: WorkflowScript): Promise<WorkflowSc
   const results = answer.results ?? []
   const copies = new Map(results.flatMap(result => (result.success ? [[result.source_path, result.targetPath]] : [])))
   const missing = files.filter(file => !copies.has(file))
-  tellOfMissingAssets(missing.map(file => results.find(({ source_path }) => source_path === file) ?? answer))
+  warnAboutMissingAssets(missing.map(file => results.find(({ source_path }) => source_path === file) ?? answer))
   const audios = workflow.audios.map(clip => {
     const path = copies.get(clip.path)
     return path

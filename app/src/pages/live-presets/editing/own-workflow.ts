@@ -1,22 +1,24 @@
-import { recordOf, textOf } from '../../../../../shared/records.ts'
+import { recordOf, textOf, valuesIn } from '../../../../../shared/records.ts'
 import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
 import type { WorkflowScript } from '../../control-panel/workflow/workflow-records.ts'
 import type { InstalledAssets } from '../install/install-records.ts'
 import { clearWorkflowReloadMarkers, rewriteWorkflowAssetReferences } from '../rewriting/rewrite-workflow.ts'
 import { freeWorkflowName } from './workflow-name.ts'
 
-/** A package's workflow as one that the user can change, made of what is installed on this computer. */
+/**
+ * Turns a package's workflow into one that the user can edit, with references to the assets installed on this computer.
+ */
 export function prepareWorkflowForImport(
   workflow: WorkflowScript,
   preset: LivePresetSummary,
-  takenNames: ReadonlySet<string>,
+  usedNames: ReadonlySet<string>,
   installed: InstalledAssets,
 ): WorkflowScript {
   const { packageId, livePresetId, title, compatibility, notes, authorNote } = preset
   const now = Date.now()
   const own = {
     ...workflow,
-    name: freeWorkflowName(title || workflow.name || '直播预设', takenNames),
+    name: freeWorkflowName(title || workflow.name || '直播预设', usedNames),
     createdAt: now,
     updatedAt: now,
     meta: {
@@ -25,7 +27,7 @@ export function prepareWorkflowForImport(
       livePresetId,
       livePresetTitle: title,
       compatibility: recordOf(compatibility),
-      notes: Array.isArray(notes) ? notes : [],
+      notes: valuesIn(notes),
       authorNote: textOf(authorNote),
     },
     steps: workflow.steps.map(step => {

@@ -1,11 +1,11 @@
 import { firstFilledText, isRecord, recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
 import { type Dependency, originalNames } from '../dependencies.ts'
-import { effectName, withoutEnding } from '../rewriting/old-ids.ts'
+import { effectName, withoutExtension } from '../rewriting/old-ids.ts'
 import type { InstalledAssetRecord } from './install-records.ts'
 
 /**
- * Completes what the backend has told of an asset with the name by which the control panel knows it: an item by its file,
- * a background without the ending, effects by their preset, a model by its id.
+ * Completes the backend's answer for an asset with the id that the control panel uses: an item's file name, a
+ * background's name without extension, an effect preset's name, or a model's id.
  */
 export function buildInstalledAssetRecord(
   domain: string,
@@ -33,7 +33,7 @@ export function buildInstalledAssetRecord(
 
 const resourceIds: Readonly<Record<string, (runtimeName: string) => string>> = {
   effects: effectName,
-  backgrounds: withoutEnding,
+  backgrounds: withoutExtension,
 }
 
 function pageOf({ entryPath, runtimeName, imported_path, targetPath }: UnknownRecord): string {
@@ -43,7 +43,7 @@ function pageOf({ entryPath, runtimeName, imported_path, targetPath }: UnknownRe
 function runtimeNameOf(domain: string, dependency: Dependency, source: UnknownRecord, sourcePath: string): string {
   const { runtimeName, installedRuntimeName, fileName, imported_name, importedName, targetName } = source
   const file = fileNameIn(firstFilledText(source.imported_path, source.importedPath, source.targetPath))
-  const told = firstFilledText(
+  const answeredName = firstFilledText(
     runtimeName,
     installedRuntimeName,
     fileName,
@@ -52,15 +52,15 @@ function runtimeNameOf(domain: string, dependency: Dependency, source: UnknownRe
     file,
     targetName,
   )
-  if (told) return told
+  if (answeredName) return answeredName
   const { asset, listed } = dependency
   const titles = [asset.fileName, listed.fileName, asset.title, listed.title]
   const ids = [asset.assetId, listed.assetId, source.assetId]
   const known = firstFilledText(...originalNames(dependency), ...titles, fileNameIn(sourcePath), ...ids)
-  return domain === 'items' ? known : withoutEnding(known)
+  return domain === 'items' ? known : withoutExtension(known)
 }
 
-/** By which VTube Studio knows the model. */
+/** Returns the id by which VTube Studio knows the model. */
 export function modelRuntimeIdFromDependency(dependency: Dependency): string {
   const { asset, listed } = dependency
   const configs = [asset, listed].map(({ configData }) => recordOf(configData))
@@ -72,11 +72,14 @@ export function modelRuntimeIdFromDependency(dependency: Dependency): string {
   )
 }
 
-/** What the backend tells of one file. Files of one name may come from several folders, so the whole path counts first. */
+/**
+ * Returns the backend's result for one file. Compares the whole path first, since files of the same name can come from
+ * several folders.
+ */
 export function findPlainImportResult(result: UnknownRecord, sourcePath: string): UnknownRecord | null {
   const records = [result.results, result.imported, result.skipped].filter(Array.isArray).flat().filter(isRecord)
-  const pathOf = (record: UnknownRecord) => slashed(firstFilledText(record.source_path, record.sourcePath))
-  const wanted = slashed(sourcePath)
+  const pathOf = (record: UnknownRecord) => withForwardSlashes(firstFilledText(record.source_path, record.sourcePath))
+  const wanted = withForwardSlashes(sourcePath)
   return (
     records.find(record => pathOf(record) === wanted) ??
     records.find(record => fileNameIn(pathOf(record)) === fileNameIn(wanted)) ??
@@ -85,9 +88,9 @@ export function findPlainImportResult(result: UnknownRecord, sourcePath: string)
 }
 
 export function fileNameIn(path: string): string {
-  return slashed(path).split('/').at(-1) ?? ''
+  return withForwardSlashes(path).split('/').at(-1) ?? ''
 }
 
-function slashed(path: string): string {
+function withForwardSlashes(path: string): string {
   return path.replaceAll('\\', '/')
 }

@@ -1,6 +1,6 @@
 import type { UnknownRecord } from '../../../../../shared/records.ts'
 
-/** One asset as it stands in VTube Studio or the control panel now, with all that the backend has told of it. */
+/** An installed asset: the backend's answer, completed with the ids that VTube Studio and the control panel use. */
 export interface InstalledAssetRecord extends UnknownRecord {
   readonly assetId: string
   readonly requestedAssetId: string
@@ -12,38 +12,38 @@ export interface InstalledAssetRecord extends UnknownRecord {
 }
 
 export interface InstallOptions {
-  /** Only these; all when left out. */
+  /** Only install assets of these domains. All if missing or empty. */
   readonly domains?: readonly string[]
-  /** Without these assets the caller cannot go on. */
+  /** Ids of assets that the caller can't do without. Their failures are in `blockingFailures`. */
   readonly requiredManagedAssetIds?: readonly string[]
-  /** False leaves cameras and settings of the control panel alone. */
+  /** False if cameras and other settings of the control panel must stay unchanged. */
   readonly applyResourceConfigs?: boolean
-  /** False when the control panel's lists need not be read anew. */
+  /** False if the control panel's lists must not be reloaded. */
   readonly refreshResources?: boolean
 }
 
 export interface DependencyInstallResult {
-  /** How many settings were collected, and how many files went to the backend. */
+  /** Number of settings in the preset. `fileCount` is the number of files sent to the backend. */
   readonly configCount: number
   readonly fileCount: number
   readonly protectedCount: number
-  /** Of the files, those that VTube Studio did not have before. */
+  /** Number of files that VTube Studio didn't have before. */
   readonly newCount: number
-  /** Plain files that did not come. The show can go on without them. */
+  /** Plain files that were not installed. The preset can play without them. */
   readonly failures: readonly AssetFailure[]
   readonly protectedFailures: readonly AssetFailure[]
   readonly blockingFailures: readonly AssetFailure[]
   readonly installedAssets: InstalledAssets
-  /** What has changed in the control panel. */
+  /** Domains whose lists in the control panel have changed. */
   readonly refreshDomains: readonly string[]
 }
 
-/** Each record stands under every key of its asset. */
+/** Installed assets by each of their ids and names. */
 export type InstalledAssets = ReadonlyMap<string, InstalledAssetRecord>
 
 export interface AssetFailure extends UnknownRecord {
   readonly assetId: string
   readonly error?: string
-  /** The package lacks this file: to try again does not help. */
+  /** Name of a file that the package lacks. Set only if trying again can't help. */
   readonly missingFile?: string
 }

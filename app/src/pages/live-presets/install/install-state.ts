@@ -8,7 +8,7 @@ import { isProtectedDependency } from './protection.ts'
 export interface DependencyInstallState {
   readonly code: StateCode
   readonly label: string
-  /** What happens to it when its preset is used. */
+  /** Says what happens to the asset when the preset is used. */
   readonly hint: string
 }
 

@@ -16,7 +16,6 @@ const installer = new DependencyInstaller(() => panel)
 
 beforeEach(() => {
   vi.restoreAllMocks()
-  vi.spyOn(console, 'warn').mockReturnValue()
   vi.spyOn(features, 'isGlobal').mockReturnValue(false)
   const none = { resolveWorkflowResource: () => null }
   const reads = (name: string) => async () => void bridge.journal.push(`reads ${name}`)
@@ -36,7 +35,7 @@ beforeEach(() => {
 const sealed = { runtimeProtection: 'encrypted-vfs' }
 const binding = { configData: { type: 'itemSceneBinding' } }
 
-/** What of each asset went to the backend, and by which request. */
+/** Returns the assets that were sent to the backend, each with the request's name. */
 const sent = () =>
   bridge.calls.flatMap(([name, payload]) => {
     const { source_paths = [], assets = [] } = Object(payload) as { source_paths?: object[]; assets?: object[] }
@@ -91,21 +90,32 @@ test.each([
   expect(sent()).toMatchObject([['cpImportAssets', { target_name }]])
 })
 
-test('an encrypted background that VTube Studio shows is not sent again', async () => {
-  const live = { nameNoExt: 'sky', fileName: 'sky.webm', isProtectedRuntimeSource: true }
-  Object.assign(tabs.backgrounds ?? {}, { _backgrounds: [live] })
-  const { installedAssets } = await installer.installLivePresetDependencies(
-    presetOf([assetOf('backgrounds', 'sky', sealed)]),
-  )
-  expect([sent(), installedAssets.get('sky')]).toMatchObject([[], { runtimeName: 'sky.webm', reused: true }])
-})
-
-test('one that went with the runtime is sent again', async () => {
-  const tab = { _backgrounds: [{ nameNoExt: 'sky', fileName: 'sky.webm', isProtectedRuntimeSource: true }] }
-  const _fetchBackgrounds = async () => void tab._backgrounds.splice(0)
-  Object.assign(tabs.backgrounds ?? {}, { ...tab, _fetchBackgrounds })
-  await installer.installLivePresetDependencies(presetOf([assetOf('backgrounds', 'sky', sealed)]))
-  expect(sent()).toEqual([['cpInstallBundleAssets', 'sky']])
+test('an encrypted background is sent again when VTube Studio shows another file of its name, or none', async () => {
+  const shown = [{ nameNoExt: 'sky', fileName: 'sky.webm', isProtectedRuntimeSource: true }]
+  Object.assign(tabs.backgrounds ?? {}, { _backgrounds: shown })
+  const told = {
+    assetId: 'sky',
+    success: true,
+    installedAsProtected: true,
+    runtimeReady: true,
+    runtimeName: 'sky.webm',
+  }
+  bridge.answers.cpInstallBundleAssets = { success: true, results: [told] }
+  const isSent = async (sha256: string) => {
+    bridge.calls = []
+    const preset = presetOf([assetOf('backgrounds', 'sky', { ...sealed, sha256 })])
+    const { installedAssets } = await installer.installLivePresetDependencies(preset)
+    expect(installedAssets.get('sky')).toMatchObject({ runtimeName: 'sky.webm' })
+    return sent().length > 0
+  }
+  expect([await isSent('a1'), await isSent('A1'), await isSent('b2'), await isSent('a1')]).toEqual([
+    true,
+    false,
+    true,
+    true,
+  ])
+  shown.splice(0)
+  expect(await isSent('a1')).toBe(true)
 })
 
 test('lists are read anew only when something in them has changed', async () => {

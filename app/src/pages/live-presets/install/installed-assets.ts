@@ -3,9 +3,9 @@ import { assetRegistryKey } from '../asset-registry.ts'
 import type { Dependency } from '../dependencies.ts'
 import type { InstalledAssetRecord, InstalledAssets } from './install-records.ts'
 
-/** What an installation has found or made, to be looked up by any name of the asset. */
+/** Results of an installation. Finds an asset by any of its ids and names. */
 export class InstalledAssetMap extends Map<string, InstalledAssetRecord> {
-  /** A later record takes over the keys that it shares. */
+  /** Adds a record under all keys of the asset. Replaces earlier records with the same keys. */
   register({ asset, listed }: Dependency, record: InstalledAssetRecord): void {
     for (const key of installedAssetKeys(asset, listed, record)) this.set(key, record)
   }

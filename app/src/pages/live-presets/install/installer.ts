@@ -6,14 +6,14 @@ import type { DependencyInstallResult, InstallOptions } from './install-records.
 import { refreshControlPanelResources } from './panel-lists.ts'
 
 export interface DependencyInstallTotals {
-  /** Files that VTube Studio did not have before. */
+  /** Number of files that VTube Studio didn't have before. */
   readonly total: number
   readonly configCount: number
   readonly fileCount: number
   readonly refreshDomains: readonly string[]
 }
 
-/** Installs for one preset at a time, whoever asks. */
+/** Installs the assets of presets, one preset at a time. */
 export class DependencyInstaller {
   readonly #panel: () => Panel
   readonly #queue = new ExclusiveGate()
@@ -29,7 +29,10 @@ export class DependencyInstaller {
     return this.#queue.run(() => installDependencies(this.#panel(), preset, options))
   }
 
-  /** Adds files without touching any settings of the user. An asset that several presets share comes once. */
+  /**
+   * Installs the files of several presets without changing the user's settings. An asset that presets share is
+   * installed once.
+   */
   async installLivePresetDependenciesForList(
     presets: readonly LivePresetSummary[],
     domains: readonly string[],

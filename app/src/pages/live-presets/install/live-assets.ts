@@ -1,13 +1,16 @@
-import { firstFilledText, textOf, type UnknownRecord } from '../../../../../shared/records.ts'
+import { firstFilledText, recordOf, textOf, type UnknownRecord } from '../../../../../shared/records.ts'
 import { apiService } from '../../../services/api-service.ts'
+import { retryUntilAnswered } from '../../../services/late-answer.ts'
 import type { Panel } from '../../control-panel/panel.ts'
-import { type Dependency, originalNames } from '../dependencies.ts'
-import { withoutEnding } from '../rewriting/old-ids.ts'
-import { fileNameIn } from './asset-records.ts'
+import type { Dependency } from '../dependencies.ts'
+import { withoutExtension } from '../rewriting/old-ids.ts'
 import { effectPresetsOf, refreshControlPanelResources } from './panel-lists.ts'
 import { isProtectedDependency } from './protection.ts'
 
-/** Protected assets go when the runtime stops, and nobody tells the lists by which they are found here. */
+/**
+ * Reloads the lists in which encrypted assets are looked up. They can be outdated, since the assets disappear when the
+ * runtime stops.
+ */
 export function readLiveAssets(panel: Panel, dependencies: readonly Dependency[]): Promise<void> {
   const isOfRuntime = ({ asset, listed }: Dependency) =>
     Object.hasOwn(liveFinders, listed.domain) && isProtectedDependency(asset)
@@ -17,7 +20,18 @@ export function readLiveAssets(panel: Panel, dependencies: readonly Dependency[]
   )
 }
 
-/** A protected asset that VTube Studio shows already, or null. */
+/** Digests of the encrypted files that this launcher has installed, by `domain:name`. */
+const installedDigests = new Map<string, string>()
+
+/** Stores the digest of an installed file, so that the same file needn't be installed again. */
+export function cacheProtectedDigest(dependency: Dependency, runtimeName: string): void {
+  installedDigests.set(`${dependency.listed.domain}:${runtimeName}`, digestOf(dependency))
+}
+
+/**
+ * Returns an encrypted asset that VTube Studio already shows, or null. Compares digests, since other files and earlier
+ * versions can have the same name.
+ */
 export function findExistingProtectedRuntimeRecord(
   panel: Panel,
   dependency: Dependency,
@@ -25,11 +39,17 @@ export function findExistingProtectedRuntimeRecord(
   const { asset, listed } = dependency
   const { domain } = listed
   const find = liveFinders[domain]
-  if (!find || !isProtectedDependency(asset)) return null
-  const names = protectedRuntimeCandidateNames(domain, dependency)
-  const found = find(panel, name => names.has(normalizeOfficialResourceId(name)))
-  const marks = { success: true, reused: true, installedAsProtected: true, runtimeReady: true }
-  return found && { ...marks, assetId: firstFilledText(asset.assetId, listed.assetId), domain, ...found }
+  const digest = digestOf(dependency)
+  if (!find || digest === '' || !isProtectedDependency(asset)) return null
+  const found = find(panel, name => installedDigests.get(`${domain}:${name}`) === digest)
+  const installState = { success: true, reused: true, installedAsProtected: true, runtimeReady: true }
+  return found && { ...installState, assetId: firstFilledText(asset.assetId, listed.assetId), domain, ...found }
+}
+
+/** Returns an empty text if the package gives no digest. */
+function digestOf({ asset, listed }: Dependency): string {
+  const digests = [asset, listed].flatMap(({ sha256, payload }) => [sha256, recordOf(payload).sha256])
+  return firstFilledText(...digests).toLowerCase()
 }
 
 interface LiveAsset {
@@ -38,68 +58,37 @@ interface LiveAsset {
   readonly targetPath?: string
 }
 
-type Finder = (panel: Panel, isItsName: (name: unknown) => boolean) => LiveAsset | null
+type Finder = (panel: Panel, isSameFile: (name: string) => boolean) => LiveAsset | null
 
 const liveFinders: Readonly<Record<string, Finder | undefined>> = {
-  backgrounds(panel, isItsName) {
+  backgrounds(panel, isSameFile) {
     const live = panel
       .getTab('backgrounds')
-      ?._backgrounds.find(
-        ({ isProtectedRuntimeSource, nameNoExt, fileName, id, name, linkTarget }) =>
-          isProtectedRuntimeSource && [nameNoExt, fileName, id, name, linkTarget].some(isItsName),
-      )
+      ?._backgrounds.find(({ isProtectedRuntimeSource, fileName }) => isProtectedRuntimeSource && isSameFile(fileName))
     if (!live) return null
     const { nameNoExt, fileName, filePath } = live
     return {
-      installedResourceId: nameNoExt || withoutEnding(fileName),
+      installedResourceId: nameNoExt || withoutExtension(fileName),
       runtimeName: fileName || nameNoExt,
       targetPath: textOf(filePath),
     }
   },
-  effects(panel, isItsName) {
-    const live = effectPresetsOf(panel).find(name => isItsName(name) || isItsName(`${name}.effects.json`))
-    if (live === undefined) return null
-    const installedResourceId = live.replace(/\.effects\.json$/i, '')
-    return { installedResourceId, runtimeName: `${installedResourceId}.effects.json` }
+  effects(panel, isSameFile) {
+    const names = effectPresetsOf(panel).map(name => name.replace(/\.effects\.json$/i, ''))
+    const installedResourceId = names.find(name => isSameFile(`${name}.effects.json`))
+    return installedResourceId === undefined
+      ? null
+      : { installedResourceId, runtimeName: `${installedResourceId}.effects.json` }
   },
 }
 
-/** Names that the runtime may have given a protected asset. */
-export function protectedRuntimeCandidateNames(domain: string, dependency: Dependency): ReadonlySet<string> {
-  const { asset, listed } = dependency
-  const id = firstFilledText(asset.assetId, listed.assetId, asset.id, listed.id)
-  const safeId = safeRuntimeAssetKey(id)
-  const sourceName = firstFilledText(...originalNames(dependency), asset.title, listed.title, id)
-  const ending = /\.[^./\\]+$/.exec(sourceName)?.[0] ?? ''
-  const both = [asset, listed].flatMap(
-    ({ title, payloadPath, resolvedPayloadPath, installedResourceId, installedRuntimeName }) => [
-      title,
-      payloadPath,
-      resolvedPayloadPath,
-      installedResourceId,
-      installedRuntimeName,
-    ],
-  )
-  const made = domain === 'effects' ? [`${safeId}.effects.json`, `${safeId}.json`] : [`${safeId}${ending}`]
-  return new Set(
-    [id, safeId, sourceName, ...both, ...(safeId ? made : [])].map(normalizeOfficialResourceId).filter(Boolean),
-  )
-}
-
-function safeRuntimeAssetKey(text: string): string {
-  return text.trim().replace(/[^\p{L}\p{N}_-]/gu, '_')
-}
-
-/** Neither folder nor ending nor the size of the letters tells two resources apart. */
-export function normalizeOfficialResourceId(value: unknown): string {
-  const file = fileNameIn(firstFilledText(value)).replace(/\.effects\.json$/i, '')
-  return withoutEnding(file).toLowerCase()
-}
-
-/** What the tab lists may be from before a restart of VTube Studio, and counts only while that is silent. */
+/**
+ * Returns true if VTube Studio has the model. The tab's list can be older than VTube Studio's last start, so it is used
+ * only if VTube Studio doesn't answer.
+ */
 export async function isModelAvailable(panel: Panel, modelId: string): Promise<boolean> {
   if (modelId === '') return false
-  const answer = await apiService.cpGetAvailableModels()
+  const answer = await retryUntilAnswered(() => apiService.cpGetAvailableModels())
   const models = answer.success ? answer.models : (panel.getTab('models')?._models ?? [])
   return models.some(({ modelID }) => modelID === modelId)
 }

@@ -4,7 +4,10 @@ import { features } from '../../../config/features.ts'
 
 const encryptedModes = ['encrypted_payload', 'encrypted-vfs', 'encrypted']
 
-/** It stays encrypted on the disk. What the registry says counts more than the asset's own word. */
+/**
+ * Returns true if the asset stays encrypted on the disk. The registry's entry has priority over the asset's own
+ * members.
+ */
 export function isProtectedDependency(asset: UnknownRecord): boolean {
   if (features.isGlobal()) return false
   const entry = recordOf(asset.assetRegistry)

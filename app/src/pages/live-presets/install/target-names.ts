@@ -2,11 +2,11 @@ import { firstFilledText } from '../../../../../shared/records.ts'
 import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
 import { type Dependency, originalNames } from '../dependencies.ts'
 import { managedDependencyId } from '../resources/managed-ids.ts'
-import { official } from '../resources/official-folder.ts'
+import { officialSource } from '../resources/official-folder.ts'
 
 /**
- * The file name that an asset is to get; empty when its own will do. `effects` are the presets that VTube Studio has: earlier
- * versions wrote `_` for each blank, and what came with them stays the same one.
+ * Returns the file name to install an asset under. Empty to keep its own name. `effects` are VTube Studio's effect
+ * presets: earlier versions wrote `_` for spaces, and such a preset keeps its name instead of being installed twice.
  */
 export function plainDependencyTargetName(
   domain: string,
@@ -34,11 +34,11 @@ function effectDependencyPresetName(dependency: Dependency): string {
   return id === name.replace(/\s+/g, '_') ? name : id
 }
 
-/** The same in each version of a package, and different for any two assets. */
+/** Returns a key that stays the same in all versions of a package, and differs for any two assets. */
 export function plainDependencyCollisionKey(preset: LivePresetSummary, domain: string, dependency: Dependency): string {
   const { asset, listed } = dependency
   const packageId = firstFilledText(preset.packageId, asset.packageId, listed.packageId) || 'package'
   const target = plainDependencyTargetName(domain, dependency)
   const assetId = firstFilledText(asset.assetId, listed.assetId, asset.id, listed.id, target) || 'asset'
-  return [official, domain || 'asset', packageId, assetId].join(':')
+  return [officialSource, domain || 'asset', packageId, assetId].join(':')
 }

@@ -5,7 +5,7 @@ import { showToast } from '../../../utils/toast.ts'
 export interface LoadAnalysis {
   readonly totalBytes: number
   readonly hasLargeAssets: boolean
-  /** VTube Studio may stop answering for seconds while it changes its lighting. */
+  /** VTube Studio can stop answering for seconds while its lighting changes. */
   readonly hasColorOverlay: boolean
   readonly shouldWarn: boolean
 }
@@ -18,13 +18,13 @@ const texts = {
   colorOverlay: 'livePresets.slowLoadColorOverlay',
 } as const
 
-/** Tells the user beforehand that a show takes long to begin. Workflows ask it too, without a preset. */
+/** Warns the user that a preset or workflow will take long to start. Workflows pass no preset. */
 export const LivePresetLoadNotice = {
   LARGE_ASSET_BYTES: 10 * megabyte,
 
   analyze(workflow: unknown, preset: UnknownRecord): LoadAnalysis {
     const dependencies = recordsIn(preset.dependencyAssets)
-    // a package tells of the same files in both places
+    // Packages list the same files in both places, so don't add the sizes up
     const totalBytes = Math.max(bytesOfDependencies(dependencies), bytesOfManifests(workflow))
     const hasLargeAssets = totalBytes >= LivePresetLoadNotice.LARGE_ASSET_BYTES
     const hasColorOverlay =
@@ -33,7 +33,7 @@ export const LivePresetLoadNotice = {
     return { totalBytes, hasLargeAssets, hasColorOverlay, shouldWarn: hasLargeAssets || hasColorOverlay }
   },
 
-  /** True when there was something to tell. */
+  /** Returns true if a warning was shown. */
   show(workflow: unknown, preset: UnknownRecord): boolean {
     const { totalBytes, hasLargeAssets, hasColorOverlay, shouldWarn } = LivePresetLoadNotice.analyze(workflow, preset)
     if (!shouldWarn) return false
@@ -74,16 +74,16 @@ function asSize(value: unknown): number {
   return Number.isFinite(size) && size > 0 ? size : 0
 }
 
-/** Every folder of files that the workflow tells of, each content once. */
+/** Adds up the sizes of all file lists in the workflow. Counts the same content once. */
 function bytesOfManifests(workflow: unknown): number {
   const sizes = new Map<string, number>()
   const seen = new Set<object>()
-  const waiting: unknown[] = [workflow]
-  while (waiting.length > 0) {
-    const value = waiting.pop()
+  const unvisited: unknown[] = [workflow]
+  while (unvisited.length > 0) {
+    const value = unvisited.pop()
     if (typeof value !== 'object' || value === null || seen.has(value)) continue
     seen.add(value)
-    waiting.push(...Object.values(value))
+    unvisited.push(...Object.values(value))
     const { contentManifest: manifest, contentSha256 }: UnknownRecord = { ...value }
     if (isRecord(manifest)) sizes.set(identityOf(manifest, contentSha256), asSize(manifest.totalBytes))
   }

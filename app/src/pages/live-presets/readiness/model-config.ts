@@ -13,7 +13,7 @@ import { hasDependencyDomain } from '../dependencies.ts'
 import { refreshControlPanelResources } from '../install/panel-lists.ts'
 import { itemSceneRuntimeConfig } from '../rewriting/item-scenes.ts'
 
-/** Sees to it that the model has the hotkeys with which a preset changes backgrounds and item scenes. */
+/** Makes sure that the current model has the hotkeys with which presets switch backgrounds and item scenes. */
 export class ModelConfigReadiness {
   readonly #panel: () => Promise<Panel>
   readonly #check = new SingleFlight<boolean>()
@@ -22,7 +22,10 @@ export class ModelConfigReadiness {
     this.#panel = panel
   }
 
-  /** False when the preset cannot run: the user has been told why, or has decided so himself. */
+  /**
+   * Returns false if the preset can't start. The user has then seen the reason, or has declined a restart of VTube
+   * Studio.
+   */
   async ensureLivePresetBackgroundsReady(
     preset: LivePresetSummary,
     refreshDomains: readonly string[],

@@ -9,14 +9,14 @@ import type { WorkflowScript } from '../../control-panel/workflow/workflow-recor
 import { isModelAvailable } from '../install/live-assets.ts'
 import { refreshControlPanelResources } from '../install/panel-lists.ts'
 
-const patienceMs = 60_000
-const lookAgainMs = 800
+const timeoutMs = 60_000
+const pollMs = 800
 
 /**
- * VTube Studio looks for models only when it starts: those that a package has just brought need another start, before the
- * show. False when the user wants none or has ended the show meanwhile, or when it failed, which has been told.
+ * Restarts VTube Studio if it doesn't list the workflow's models yet: it looks for new models only when it starts.
+ * Returns false if the restart failed, which the user has been shown, or if the user has declined it or ended the run.
  */
-export async function bringNewModels(
+export async function loadNewModels(
   panel: Panel,
   { steps }: Pick<WorkflowScript, 'steps'>,
   signal: AbortSignal,
@@ -26,8 +26,8 @@ export async function bringNewModels(
   if (!(await askBeforeRestart('newModels')) || signal.aborted) return false
   const before = await apiService.cpGetCurrentModel()
   if (!(await restartForModels())) return false
-  if (before.success) await waitForVtsModelReady(patienceMs)
-  for (const end = performance.now() + patienceMs; performance.now() < end; await delay(lookAgainMs)) {
+  if (before.success) await waitForVtsModelReady(timeoutMs)
+  for (const end = performance.now() + timeoutMs; performance.now() < end; await delay(pollMs)) {
     if (signal.aborted || (await areListed(panel, ids))) break
   }
   await refreshControlPanelResources(panel, ['models'])

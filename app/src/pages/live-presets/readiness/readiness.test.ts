@@ -62,7 +62,7 @@ const pending = (mode: 'reload' | 'restart'): ModelConfigReloadStatus => ({
   applyMode: mode,
 })
 
-/** A preset with a background, against a model in this state. */
+/** Checks a preset that has a background against a model in the given state. */
 function check(status: ModelConfigReloadStatus, applied: object = { success: true }) {
   const panel = {
     getTab: () => ({ _fetchBackgrounds: async () => {} }),

@@ -1,21 +1,19 @@
-import { firstFilledText, recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
+import { firstFilledText } from '../../../../../shared/records.ts'
 import { apiService } from '../../../services/api-service.ts'
-import { newCameraId } from '../../control-panel/cameras/camera-record.ts'
 import { type CameraStore, cameraStoreInstance } from '../../control-panel/cameras/camera-store.ts'
 import type { Panel } from '../../control-panel/panel.ts'
 import { isCameraFolder } from '../cameras/camera-folders.ts'
-import { resolveOfficialCameraStorageId } from '../cameras/storage-id.ts'
+import { storeOfficialCamera } from '../cameras/register-cameras.ts'
 import { isListed } from '../install/panel-lists.ts'
-import { isOfficial, official } from './official-folder.ts'
-import type { ResourceConfig } from './preset-configs.ts'
+import type { PresetResourceConfig } from './preset-configs.ts'
 
 /**
- * Sets up the control panel as a preset needs it, and gives the domains whose lists have changed. The user's own things
- * stay as they are.
+ * Adds a preset's cameras and lights to the control panel and applies its settings for items and backgrounds. Returns the
+ * domains whose lists need a refresh. Never changes cameras or lights of the user's own.
  */
 export async function applyLivePresetResourceConfigs(
   panel: Panel,
-  configs: readonly ResourceConfig[],
+  configs: readonly PresetResourceConfig[],
   store: CameraStore = cameraStoreInstance,
 ): Promise<readonly string[]> {
   const ofDomains = (...domains: readonly string[]) => configs.filter(({ domain }) => domains.includes(domain))
@@ -25,31 +23,16 @@ export async function applyLivePresetResourceConfigs(
     await panel.getTab('backgrounds')?.applyImportedBackgroundResourceConfigs(backgrounds)
   }
   const cameras = ofDomains('cameras').filter(({ type, data }) => !isCameraFolder({ type }) && !isCameraFolder(data))
-  for (const config of cameras) applyCamera(store, config)
+  for (const { id, name, data } of cameras) {
+    storeOfficialCamera(store, { ...data, id, name: firstFilledText(data.name, name, id) })
+  }
   if (cameras.length > 0) store._save()
   const overlays = ofDomains('colorOverlay').filter(({ id }) => !isListed(panel, 'colorOverlay', id))
   for (const config of overlays) await saveOverlay(config)
   return [...(cameras.length > 0 ? ['cameras'] : []), ...(overlays.length > 0 ? ['colorOverlay'] : [])]
 }
 
-function applyCamera(store: CameraStore, config: ResourceConfig): void {
-  const data = { ...config.data, id: firstFilledText(config.data.id, config.id) || newCameraId() }
-  const id = resolveOfficialCameraStorageId(store, data, config)
-  const name = firstFilledText(config.data.name, config.name, config.id)
-  const known = store.getCamera(id)
-  if (!known) store.add({ ...data, id, name })
-  else if (isOfficial(known)) Object.assign(known, { ...marksOf(known, data), name: known.name || name })
-}
-
-function marksOf({ source, meta }: UnknownRecord, data: UnknownRecord): UnknownRecord {
-  const [own, brought] = [recordOf(meta), recordOf(data.meta)]
-  return {
-    source: source || data.source || official,
-    meta: { ...brought, ...own, source: own.source || brought.source || official },
-  }
-}
-
-async function saveOverlay({ id, name, data }: ResourceConfig): Promise<void> {
+async function saveOverlay({ id, name, data }: PresetResourceConfig): Promise<void> {
   if (id.startsWith('builtin_')) return
   const preset = { ...data, id, name: firstFilledText(data.name, name, id) }
   const answer = await apiService.cpCoSaveCustom(preset, { preserveExisting: true })

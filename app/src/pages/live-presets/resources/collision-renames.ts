@@ -6,7 +6,7 @@ import type { InstalledAssets } from '../install/install-records.ts'
 import { findInstalledAssetRecord } from '../install/installed-assets.ts'
 import { spellingsOf, workflowDependencyOldIds } from '../rewriting/old-ids.ts'
 
-/** An asset that got another name, since the user has a file of his own with the first one. */
+/** An installed asset that got another name, since the user has a file of their own with the original name. */
 interface Rename {
   readonly domain: string
   readonly newId: string
@@ -30,7 +30,7 @@ export function collisionRenamedDependencyRefs(
   })
 }
 
-/** Settings for a renamed asset must never reach the user's own file of the first name. */
+/** Replaces the original names of renamed assets, so that a preset's settings never change the user's own file. */
 export function rewriteLivePresetResourceConfigReferences(
   config: UnknownRecord,
   renames: readonly Rename[],

@@ -2,7 +2,7 @@ import { firstFilledText, recordOf } from '../../../../../shared/records.ts'
 import { type Dependency, originalNames } from '../dependencies.ts'
 import type { InstalledAssetRecord } from '../install/install-records.ts'
 
-/** The names under which the settings of an asset are looked for. */
+/** Returns the ids by which an asset's settings can be found. */
 export function resourceConfigIdsForDependency(
   domain: string,
   dependency: Dependency,
@@ -15,15 +15,15 @@ export function resourceConfigIdsForDependency(
 function itemNames(dependency: Dependency, installed: InstalledAssetRecord | null): readonly unknown[] {
   const { asset, listed } = dependency
   const { fileName, id } = recordOf(asset.configData)
-  const here = [installed?.runtimeName, installed?.installedRuntimeName, installed?.installedResourceId]
-  // the requested name belongs to a file of the user
-  if (installed?.collisionRenamed) return here
+  const installedNames = [installed?.runtimeName, installed?.installedRuntimeName, installed?.installedResourceId]
+  // The original name belongs to a file of the user's own
+  if (installed?.collisionRenamed) return installedNames
   const own = [listed.installedRuntimeName, listed.installedResourceId, fileName, id, ...originalNames(dependency)]
-  return [...here, ...own, asset.title, listed.title, asset.assetId, listed.assetId]
+  return [...installedNames, ...own, asset.title, listed.title, asset.assetId, listed.assetId]
 }
 
 function otherNames({ asset, listed }: Dependency, installed: InstalledAssetRecord | null): readonly unknown[] {
   if (installed?.collisionRenamed) return [installed.installedResourceId]
-  const here = [installed?.installedResourceId, installed?.runtimeName, listed.installedResourceId]
-  return [...here, recordOf(asset.configData).id, asset.assetId, listed.assetId]
+  const installedNames = [installed?.installedResourceId, installed?.runtimeName, listed.installedResourceId]
+  return [...installedNames, recordOf(asset.configData).id, asset.assetId, listed.assetId]
 }

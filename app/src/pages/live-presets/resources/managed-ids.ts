@@ -1,7 +1,7 @@
 import { recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
 import { OfficialCameraGuides } from '../../control-panel/cameras/guides/official-guides.ts'
 
-/** A name that is safe in a file name, made of any text. */
+/** Turns any text into a name that can be used in file names. */
 export function managedDependencyKey(value: unknown, fallback = 'asset'): string {
   const key = String(value ?? '')
     .trim()
@@ -14,7 +14,10 @@ export function managedDependencyKey(value: unknown, fallback = 'asset'): string
   return key || fallback
 }
 
-/** One camera keeps its key in all packages and versions, so that the user's own position for it stays. */
+/**
+ * Returns a camera's key, which is the same in all packages and versions, so that the position that the user has saved
+ * stays.
+ */
 export function officialCameraDependencyKey(dependency: UnknownRecord, fallback: unknown = ''): string {
   const config = recordOf(dependency.configData ?? dependency.data)
   const registered = recordOf(recordOf(dependency.assetRegistry).configData)
@@ -33,7 +36,7 @@ export function officialCameraDependencyKey(dependency: UnknownRecord, fallback:
   return firstKey(candidates) || 'camera'
 }
 
-/** By which the control panel knows what a preset brings along without a file. */
+/** Returns the id of an asset that has no file, such as a camera or light. */
 export function managedDependencyId(domain: string, dependency: UnknownRecord, fallback: unknown): string {
   if (domain === 'cameras') return officialCameraDependencyKey(dependency, fallback)
   const { name, title, assetId, id } = dependency

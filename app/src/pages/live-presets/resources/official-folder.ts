@@ -2,12 +2,15 @@ import { recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
 import type { CameraStore } from '../../control-panel/cameras/camera-store.ts'
 import type { Folder } from '../../control-panel/folder-store.ts'
 
-export const official = 'official_live_preset'
+export const officialSource = 'official_live_preset'
 
-/** The same in every language, since it is stored. */
+/** Not translated, since the name is stored. */
 const folderName = '官方预设镜头'
 
-/** The one folder for the cameras of all presets. Empty when the user has a folder of this name himself. */
+/**
+ * Returns the id of the folder for all presets' cameras, and creates it if needed. Empty if the user has a folder of
+ * their own with this name.
+ */
 export function ensureOfficialCameraFolder(store: CameraStore): string {
   const folders = store.getFolders().filter(isOfficial)
   const folder = folders.find(({ name }) => name.trim() === folderName) ?? folders[0] ?? newFolder(store)
@@ -17,16 +20,16 @@ export function ensureOfficialCameraFolder(store: CameraStore): string {
     store.setMembers(folder.id, [...new Set([...store.getMembers(folder.id), ...store.getMembers(other.id)])])
     store.deleteFolder(other.id)
   }
-  if (folder.name !== folderName || folder.source !== official || folder.triggerEnabled !== false) {
-    Object.assign(folder, { name: folderName, source: official, triggerEnabled: false })
+  if (folder.name !== folderName || folder.source !== officialSource || folder.triggerEnabled !== false) {
+    Object.assign(folder, { name: folderName, source: officialSource, triggerEnabled: false })
     store._folderStore._save()
   }
   return folder.id
 }
 
-/** Marked by a preset, whatever the user has called it since. */
+/** Returns true if the camera or folder came with a preset, even if the user has renamed it. */
 export function isOfficial({ source, meta }: UnknownRecord): boolean {
-  return source === official || recordOf(meta).source === official
+  return source === officialSource || recordOf(meta).source === officialSource
 }
 
 function newFolder(store: CameraStore): Folder | null {

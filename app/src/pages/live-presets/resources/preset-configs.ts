@@ -6,47 +6,48 @@ import { findInstalledAssetRecord } from '../install/installed-assets.ts'
 import { collisionRenamedDependencyRefs, rewriteLivePresetResourceConfigReferences } from './collision-renames.ts'
 import { resourceConfigIdsForDependency } from './config-ids.ts'
 import { managedDependencyId, officialCameraDependencyKey } from './managed-ids.ts'
-import { official } from './official-folder.ts'
+import { officialSource } from './official-folder.ts'
 
-/** How a preset sets up one thing in the control panel. */
-export interface ResourceConfig extends UnknownRecord {
+/** A preset's settings for one card of the control panel. */
+export interface PresetResourceConfig extends UnknownRecord {
   readonly domain: string
   readonly id: string
   readonly source: string
   readonly data: UnknownRecord
 }
 
-const configured = ['cameras', 'colorOverlay', 'items', 'backgrounds', 'physicsWind']
+const configuredDomains = ['cameras', 'colorOverlay', 'items', 'backgrounds', 'physicsWind']
 
-/** All settings that a preset brings along, each once, and none for files that are not its own. */
+/** Returns all settings of a preset, without duplicates. Settings for files of the user's own are left out. */
 export function resourceConfigsFromLivePreset(
   preset: LivePresetSummary,
   {
     installedAssets,
     domains = [],
   }: { readonly installedAssets: InstalledAssets; readonly domains?: readonly string[] },
-): readonly ResourceConfig[] {
+): readonly PresetResourceConfig[] {
   const renames = collisionRenamedDependencyRefs(preset, installedAssets)
   const isWanted = domainFilter(domains)
-  const configs = new Map<string, ResourceConfig>()
+  const configs = new Map<string, PresetResourceConfig>()
   for (const given of configsIn(preset, installedAssets)) {
     const config = rewriteLivePresetResourceConfigReferences(given, renames)
     const [domain, id] = [firstFilledText(config.domain), firstFilledText(config.id)]
     const key = `${domain}:${id}`
-    if (!id || !isRecord(config.data) || !configured.includes(domain) || !isWanted(domain) || configs.has(key)) continue
+    if (!id || !isRecord(config.data) || !configuredDomains.includes(domain) || !isWanted(domain) || configs.has(key))
+      continue
     const { source, data } = config
     configs.set(key, {
       ...config,
       domain,
       id,
-      source: firstFilledText(source) || official,
+      source: firstFilledText(source) || officialSource,
       data: { ...data },
     })
   }
   return [...configs.values()]
 }
 
-/** The wind belongs to the backgrounds. */
+/** Returns a function that accepts the given domains, or all if there are none. `backgrounds` includes the wind. */
 export function domainFilter(domains: readonly string[]): (domain: string) => boolean {
   const wanted = new Set(domains.map(domain => domain.trim().toLowerCase()).filter(Boolean))
   if (wanted.has('backgrounds')) wanted.add('physicswind')
@@ -68,7 +69,7 @@ function configsOf(
 ): readonly UnknownRecord[] {
   const { asset, listed } = dependency
   const { domain, configData } = asset
-  if (!isRecord(configData) || !configured.includes(domain)) return []
+  if (!isRecord(configData) || !configuredDomains.includes(domain)) return []
   const isItem = domain === 'items'
   if (isItem && !configData.load && !configData.order) return []
   const record = findInstalledAssetRecord(dependency, installed)
@@ -88,7 +89,7 @@ function configsOf(
   })
 }
 
-/** Cameras and lights have no file by which one knows them again. They get an id that stays. */
+/** Gives cameras and lights an id that stays the same in all versions, since they have no file name. */
 function normalizeManagedResourceConfig(
   preset: LivePresetSummary,
   config: UnknownRecord,
@@ -102,17 +103,17 @@ function normalizeManagedResourceConfig(
   const isCamera = domain === 'cameras'
   const id = isCamera ? cameraKeyOf(config, dependency) : overlayIdOf(config, installed, dependency)
   const name = data.name ?? (config.name || data.title)
-  const marks = {
-    source: firstFilledText(data.source) || official,
+  const officialMembers = {
+    source: firstFilledText(data.source) || officialSource,
     meta: {
       ...recordOf(data.meta),
-      source: official,
+      source: officialSource,
       packageId: preset.packageId,
       assetId: listed?.assetId ?? '',
       officialCameraKey: id,
     },
   }
-  return { ...config, id, data: { ...data, id, ...(name ? { name } : {}), ...(isCamera && marks) } }
+  return { ...config, id, data: { ...data, id, ...(name ? { name } : {}), ...(isCamera && officialMembers) } }
 }
 
 function cameraKeyOf(config: UnknownRecord, dependency: Dependency | null): string {

@@ -9,7 +9,7 @@ import type { InstalledAssets } from '../install/install-records.ts'
 import { findInstalledAssetRecord } from '../install/installed-assets.ts'
 import { itemSceneBindingRuntimePath } from './scene-paths.ts'
 
-/** An item scene with the paths that its files have on this computer. Null where there is no scene. */
+/** Returns an item scene with the paths of its files on this computer. Null if the config has no scene. */
 export function materializeItemSceneWorkflowConfig(
   config: unknown,
   preset: LivePresetSummary,
@@ -21,13 +21,13 @@ export function materializeItemSceneWorkflowConfig(
   const bindings = plainCopy(scene.bindings).map(binding => {
     const assetId = firstFilledText(recordOf(binding).assetId)
     const dependency = dependencies.find(({ listed }) => listed.assetId === assetId)
-    return dependency && isRecord(binding) ? placed(binding, dependency, installed) : binding
+    return dependency && isRecord(binding) ? withInstalledPath(binding, dependency, installed) : binding
   })
   const installReady = bindings.every(binding => recordOf(binding).ready === true)
   return { ...plainCopy(scene), bindings, installReady }
 }
 
-function placed(binding: UnknownRecord, dependency: Dependency, installed: InstalledAssets): UnknownRecord {
+function withInstalledPath(binding: UnknownRecord, dependency: Dependency, installed: InstalledAssets): UnknownRecord {
   const runtimePath = itemSceneBindingRuntimePath(dependency, findInstalledAssetRecord(dependency, installed))
   const runtimeFileName = firstFilledText(
     binding.runtimeFileName,
@@ -36,7 +36,7 @@ function placed(binding: UnknownRecord, dependency: Dependency, installed: Insta
   return { ...binding, runtimePath, runtimeFileName, ready: runtimePath !== '' }
 }
 
-/** The scene that a run shows first. */
+/** Returns the first item scene that a run shows. */
 export function itemSceneRuntimeConfig({ steps }: Pick<WorkflowScript, 'steps'>): ItemSceneConfig | null {
   const first = steps.find(step => step.enabled !== false && isItemSceneStep(step))
   return first ? ItemSceneConfigProtocol.fromStep(first) : null

@@ -2,7 +2,7 @@ import { firstFilledText, recordOf, type UnknownRecord } from '../../../../../sh
 import type { Dependency } from '../dependencies.ts'
 import type { InstalledAssetRecord } from '../install/install-records.ts'
 
-/** Every text by which the author's own control panel may have known an asset. */
+/** Returns all names that the author's control panel may have used for an asset. */
 export function workflowDependencyOldIds(
   { asset, listed }: Dependency,
   installed: InstalledAssetRecord | null,
@@ -26,26 +26,26 @@ export function workflowDependencyOldIds(
   const names = sources.flatMap(spellingsOf)
   const domains = both(({ domain }) => domain)
   const bare = [
-    ...(domains.includes('backgrounds') ? names.map(withoutEnding) : []),
+    ...(domains.includes('backgrounds') ? names.map(withoutExtension) : []),
     ...(domains.includes('effects') ? names.map(effectName) : []),
   ]
   return new Set([...names, ...bare])
 }
 
-/** A resource may be named by its path, its file or its name alone. */
+/** Returns a resource's name in all forms that workflows use: as path, as file name, and without extension. */
 export function spellingsOf(value: unknown): readonly string[] {
   const text = firstFilledText(value)
   if (text === '') return []
   const path = text.replaceAll('\\', '/')
   const file = path.slice(path.lastIndexOf('/') + 1)
-  return [text, path, file, file.replace(/\.effects\.json$/i, ''), withoutEnding(file)].filter(Boolean)
+  return [text, path, file, file.replace(/\.effects\.json$/i, ''), withoutExtension(file)].filter(Boolean)
 }
 
-export function withoutEnding(name: string): string {
+export function withoutExtension(name: string): string {
   return name.replace(/\.[^.]*$/, '')
 }
 
-/** VTube Studio's presets are files with a double ending. */
+/** Returns the name of an effect preset without its extension, which is `.effects.json`. */
 export function effectName(name: string): string {
   return name.replace(/\.effects\.json$/i, '').replace(/\.json$/i, '')
 }

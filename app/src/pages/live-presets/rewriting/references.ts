@@ -6,13 +6,13 @@ import { findInstalledAssetRecord } from '../install/installed-assets.ts'
 import { isProtectedDependency } from '../install/protection.ts'
 import { workflowDependencyOldIds } from './old-ids.ts'
 
-/** An asset as a workflow may name it, and what it is called on this computer. */
+/** An asset by the names that a workflow can use for it, with its name on this computer. */
 export interface DependencyReference {
   readonly assetId: string
   readonly domain: string
   readonly newId: string
   readonly newName: string
-  /** Empty for what has no file. */
+  /** Empty if the asset has no file. */
   readonly installedPath: string
   readonly configData: UnknownRecord
   readonly runtimeProtection: string
@@ -35,7 +35,7 @@ function referenceOf(dependency: Dependency, installedAssets: InstalledAssets): 
   return {
     assetId: asset.assetId,
     domain,
-    // an item scene is no resource of its own: it travels within the step
+    // An item scene isn't installed as a resource: it is part of the workflow step
     newId: installedId || (isScene ? asset.assetId : ''),
     newName: installedName || (isScene ? firstFilledText(asset.title, asset.assetId) : ''),
     installedPath: pathOf(dependency, installed ?? {}),

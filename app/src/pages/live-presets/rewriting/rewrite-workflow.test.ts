@@ -12,7 +12,7 @@ import { clearWorkflowReloadMarkers, rewriteWorkflowAssetReferences } from './re
 
 type Preset = ReturnType<typeof presetOf>
 
-/** The backend's word for each asset, by its id. */
+/** Rewrites a workflow with the given results of the backend, by asset id. */
 function rewritten(preset: Preset, told: Readonly<Record<string, object>>, workflow: object) {
   const installed = new InstalledAssetMap()
   for (const dependency of dependenciesOf(preset)) {

@@ -7,7 +7,7 @@ import type { InstalledAssets } from '../install/install-records.ts'
 import { materializeItemSceneWorkflowConfig } from './item-scenes.ts'
 import { type DependencyReference, referencesOf } from './references.ts'
 
-/** Leads the steps and the music of a preset from its author's resources to those on this computer. */
+/** Replaces the author's resources in a workflow's steps and music with those on this computer. */
 export function rewriteWorkflowAssetReferences(
   workflow: WorkflowScript,
   preset: LivePresetSummary,
@@ -18,18 +18,18 @@ export function rewriteWorkflowAssetReferences(
   const audios = workflow.audios.map(clip => rewrittenClip(clip, references))
   const steps = workflow.steps.map(step => {
     const reference = referenceFor(step, references)
-    return reference ? rewrittenStep(step, reference, scenes(preset, installed)) : step
+    return reference ? rewrittenStep(step, reference, sceneResolver(preset, installed)) : step
   })
   return { ...workflow, steps, audios, audio: audios[0] ?? null }
 }
 
-/** The model takes over changed settings once, before the show, and not for each step. */
+/** Removes the requests to reload the model from all steps, since the model is reloaded once before the run. */
 export function clearWorkflowReloadMarkers(workflow: WorkflowScript): WorkflowScript {
   const none = { requireReload: false, reloadReason: '', preDelayMs: 0, postDelayMs: 0 }
   return { ...workflow, steps: workflow.steps.map(step => (step.requireReload ? { ...step, ...none } : step)) }
 }
 
-/** The asset that the step names counts before others whose files only have its name. */
+/** Finds the asset that a step uses. An asset id in the step has priority over matching names. */
 function referenceFor(
   { type, moduleId, meta, targetId, resourceId }: WorkflowStep,
   references: readonly DependencyReference[],
@@ -74,7 +74,7 @@ function rewrittenStep(
   }
 }
 
-function scenes(preset: LivePresetSummary, installed: InstalledAssets) {
+function sceneResolver(preset: LivePresetSummary, installed: InstalledAssets) {
   return (config: unknown) => materializeItemSceneWorkflowConfig(config, preset, installed)
 }
 
@@ -92,7 +92,7 @@ const loadMembers = [
   'flipped',
 ]
 
-/** How the author wants an item to appear, or null when it says nothing of it. */
+/** Returns how the author wants an item to appear. Null if the package doesn't say. */
 function itemLoadSettingsFromConfig(configData: UnknownRecord): UnknownRecord | null {
   const { order: layer } = recordOf(configData.order)
   if (configData.load) return { ...recordOf(configData.load), ...(layer !== undefined && { layer }) }

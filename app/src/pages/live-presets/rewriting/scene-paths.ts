@@ -2,7 +2,10 @@ import { firstFilledText, recordOf, type UnknownRecord } from '../../../../../sh
 import type { Dependency } from '../dependencies.ts'
 import type { InstalledAssetRecord } from '../install/install-records.ts'
 
-/** Where the file of an item scene lies on this computer. Only paths count, never a name. Empty when it is not there. */
+/**
+ * Returns the path of a scene's file on this computer. Empty if the file isn't installed: a file name alone isn't
+ * enough.
+ */
 export function itemSceneBindingRuntimePath(
   { asset, listed }: Dependency,
   installed: InstalledAssetRecord | null,
@@ -10,7 +13,7 @@ export function itemSceneBindingRuntimePath(
   const { entryPath, targetPath, installedPath, installed_path, imported_path }: UnknownRecord = installed ?? {}
   const { resolvedEntryPath, resolvedTargetPath } = listed
   if (asset.domain === 'webCompositions') return firstFilledText(entryPath, resolvedEntryPath)
-  const places = [targetPath, installedPath, installed_path, imported_path, resolvedTargetPath, listed.installedPath]
+  const paths = [targetPath, installedPath, installed_path, imported_path, resolvedTargetPath, listed.installedPath]
   const isFolder = asset.domain === 'items' && recordOf(asset.configData).sourceIsDirectory === true
-  return isFolder ? firstFilledText(...places) : firstFilledText(entryPath, resolvedEntryPath, ...places)
+  return isFolder ? firstFilledText(...paths) : firstFilledText(entryPath, resolvedEntryPath, ...paths)
 }

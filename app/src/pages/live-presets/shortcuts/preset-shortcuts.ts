@@ -12,7 +12,7 @@ const storageKey = 'live_preset_shortcut_bindings'
 
 type Named = Pick<LivePresetSummary, 'livePresetId'>
 
-/** Read each time, for the launcher's page and the control panel's tab share them. */
+/** Reads the shortcuts each time, since the launcher's page and the control panel's tab can both change them. */
 function bindings(): UnknownRecord {
   return recordOf(readStored(storageKey))
 }
@@ -21,43 +21,45 @@ export function shortcutFor({ livePresetId }: Named): ShortcutRecord | null {
   return WorkflowShortcutSupport.readShortcut(bindings()[livePresetId])
 }
 
-/** Empty without a key. */
+/** Returns an empty text if the preset has no shortcut. */
 export function shortcutLabel(preset: Named): string {
   return WorkflowShortcutSupport.label(shortcutFor(preset))
 }
 
-/** Null takes the key away. */
+/** Null removes the shortcut. */
 export function setShortcut({ livePresetId }: Named, shortcut: ShortcutRecord | null): void {
   const { [livePresetId]: _before, ...others } = bindings()
   const own = shortcut && { [livePresetId]: { ...shortcut, label: WorkflowShortcutSupport.label(shortcut) } }
   writeStored(storageKey, { ...others, ...own })
 }
 
-/** Several presets may have the same keys: the first of the catalogue counts. */
-export function presetsOfKeys(
+/** Returns all presets with this shortcut. Only the first one starts. */
+export function presetsWithShortcut(
   presets: readonly LivePresetSummary[],
   pressed: Combination,
 ): readonly LivePresetSummary[] {
   return presets.filter(preset => WorkflowShortcutSupport.matchesEvent(shortcutFor(preset), pressed))
 }
 
-/** True when the preset has other keys now. */
+/** Lets the user set a shortcut. Resolves to true if they changed it. */
 export async function configureShortcut(
   preset: LivePresetSummary,
   presets: readonly LivePresetSummary[],
 ): Promise<boolean> {
+  const isOther = ({ livePresetId }: LivePresetSummary) => livePresetId !== preset.livePresetId
   const answer = await openDialog({
     title: `${i18n.t('workflow.shortcutTitle')} · ${titleOf(preset)}`,
     currentShortcut: shortcutFor(preset),
     allowClear: true,
+    usedBy: shortcut => presetsWithShortcut(presets, shortcut).filter(isOther).map(titleOf),
   })
   if (answer.action === 'cancel') return false
   setShortcut(preset, answer.action === 'save' ? answer.shortcut : null)
-  if (answer.action === 'save') tellOfSharedKeys(presetsOfKeys(presets, answer.shortcut))
+  if (answer.action === 'save') warnAboutSharedShortcut(presetsWithShortcut(presets, answer.shortcut))
   return true
 }
 
-function tellOfSharedKeys([first, ...others]: readonly LivePresetSummary[]): void {
+function warnAboutSharedShortcut([first, ...others]: readonly LivePresetSummary[]): void {
   if (!first || others.length === 0) return
   showWarning(i18n.t('livePresets.sharedShortcut', { shortcut: shortcutLabel(first), name: titleOf(first) }))
 }

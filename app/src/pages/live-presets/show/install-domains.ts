@@ -6,38 +6,38 @@ import { isItemSceneStep } from '../../control-panel/workflow/run/item-scene-ste
 import type { WorkflowScript, WorkflowStep } from '../../control-panel/workflow/workflow-records.ts'
 import { dependenciesOf } from '../dependencies.ts'
 
-/** What a show can need of a package. Expressions come with their model. */
-const kinds = Object.values(cardKinds).filter(({ tabId }) => tabId !== 'expressions')
+/** Kinds of cards that are installed from a package. Expressions are not: they belong to the model. */
+const installedKinds = Object.values(cardKinds).filter(({ tabId }) => tabId !== 'expressions')
 const otherDomains = ['colorOverlay', 'physicsWind', 'webCompositions', 'itemScenes']
 
-/** What a word of a workflow means: it names a tab, a type of steps, or the domain itself. */
-function domainOf(word: unknown): string | undefined {
-  const name = firstFilledText(word).toLowerCase()
+/** Returns the domain for a name in a workflow, which can be a tab, a type of step, or the domain itself. */
+function domainOf(term: unknown): string | undefined {
+  const name = firstFilledText(term).toLowerCase()
   if (name === 'co_light') return 'colorOverlay'
   const isMeant = (other: string) => other.toLowerCase() === name
-  const kind = kinds.find(({ domain, tabId, itemType, folderType }) =>
+  const kind = installedKinds.find(({ domain, tabId, itemType, folderType }) =>
     [domain, tabId, itemType, folderType].some(isMeant),
   )
   return kind?.domain ?? otherDomains.find(isMeant)
 }
 
-/** What a show needs of its package. All else need not be installed for it. */
+/** Returns the domains of all assets that a workflow uses. Others needn't be installed to play it. */
 export function workflowInstallDomains(
   { steps, audios, audio }: Pick<WorkflowScript, 'steps' | 'audios' | 'audio'>,
   preset: LivePresetSummary,
   sceneAssetIds: readonly string[],
 ): readonly string[] {
   const domainByAsset = new Map(dependenciesOf(preset).map(({ asset }) => [asset.assetId, asset.domain]))
-  const words = steps.filter(isEnabled).flatMap(({ moduleId, type, targetType, meta }) => {
+  const terms = steps.filter(isEnabled).flatMap(({ moduleId, type, targetType, meta }) => {
     const ofAsset = domainByAsset.get(firstFilledText(meta.assetId))
     return [moduleId, type, targetType, meta.assetDomain, meta.domain, ofAsset]
   })
   const ofScenes = sceneAssetIds.map(assetId => domainByAsset.get(assetId))
-  const needed = [...words, ...ofScenes].flatMap(word => domainOf(word) ?? [])
+  const needed = [...terms, ...ofScenes].flatMap(term => domainOf(term) ?? [])
   return [...new Set([...needed, ...(audios.length > 0 || audio ? ['audio'] : [])])]
 }
 
-/** The files that the item scenes of a show are made of. */
+/** Returns the ids of the files that a workflow's item scenes show. */
 export function workflowItemSceneBindingAssetIds(
   { steps }: Pick<WorkflowScript, 'steps'>,
   preset: LivePresetSummary,

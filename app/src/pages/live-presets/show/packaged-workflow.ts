@@ -3,7 +3,7 @@ import { plainCopy } from '../../../services/stored-record.ts'
 import { normalizedScript } from '../../control-panel/workflow/normalize.ts'
 import type { WorkflowScript } from '../../control-panel/workflow/workflow-records.ts'
 
-/** A copy of a package's workflow in the form in which workflows play. Null when it is none. */
+/** Returns a copy of a package's workflow that can be played. Null if the content isn't a workflow. */
 export function packagedWorkflow(raw: unknown): WorkflowScript | null {
   if (!isRecord(raw)) return null
   const copy = plainCopy(raw)
@@ -11,7 +11,7 @@ export function packagedWorkflow(raw: unknown): WorkflowScript | null {
   return { ...normalizedScript({ ...copy, steps }), id: firstFilledText(copy.id), name: firstFilledText(copy.name) }
 }
 
-/** Older packages name the asset on the step itself. */
+/** Moves the asset's id to `meta`. Older packages have it on the step itself. */
 function withAssetInMeta({ assetId, ...step }: UnknownRecord): UnknownRecord {
   return { ...step, meta: { ...(firstFilledText(assetId) && { assetId }), ...recordOf(step.meta) } }
 }

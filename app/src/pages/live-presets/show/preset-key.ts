@@ -1,8 +1,8 @@
 import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
 
-export type PresetName = Pick<LivePresetSummary, 'packageId' | 'livePresetId'>
+export type PresetId = Pick<LivePresetSummary, 'packageId' | 'livePresetId'>
 
-/** Names a preset among those of all packages. */
-export function livePresetRuntimeKey({ packageId, livePresetId }: PresetName): string {
+/** Returns a key that is unique among the presets of all packages. */
+export function livePresetRuntimeKey({ packageId, livePresetId }: PresetId): string {
   return `${packageId}:${livePresetId}`
 }

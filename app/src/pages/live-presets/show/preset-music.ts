@@ -3,7 +3,9 @@ import { waitForMetadata } from '../../control-panel/workflow/audio/media-waits.
 import { lengthOr } from '../../control-panel/workflow/values.ts'
 import type { WorkflowScript } from '../../control-panel/workflow/workflow-records.ts'
 
-/** A show lasts as long as its music, and packages need not say how long that is. Gives the names of what is missing. */
+/**
+ * Loads the music and sets missing lengths, since a run lasts as long as its music. Returns the names of missing files.
+ */
 export async function readMusic({ audios }: WorkflowScript, sounds: ClipSounds): Promise<readonly string[]> {
   const music = audios.map(clip => ({ clip, element: sounds.of(clip) }))
   await Promise.all(music.map(({ element }) => waitForMetadata(element)))

@@ -9,7 +9,7 @@ import { CPPlaybackCleanup } from '../../control-panel/workflow/cleanup/playback
 import { type FakeHost, fakeStage } from '../../control-panel/workflow/fake-host.ts'
 import { assetOf, presetOf } from '../fake-presets.ts'
 import { LivePresetsPage } from '../live-presets-page.ts'
-import { forgetPresetWorkflows } from './preset-workflows.ts'
+import { clearWorkflowCache } from './preset-workflows.ts'
 
 const concert = presetOf([assetOf('items', 'guitar.png')], { livePresetId: 'concert', title: 'Concert' })
 const beach = presetOf([assetOf('items', 'umbrella.png')], { livePresetId: 'beach', title: 'Beach' })
@@ -18,7 +18,7 @@ let host: FakeHost
 let page: LivePresetsPage
 const fitting = { needsCameras: false, answer: true }
 let isStatusShown: boolean
-/** What the cards say, which are drawn only when the page hears of a change. */
+/** Texts of the cards. They change only when the page is told to redraw. */
 let drawn: readonly string[]
 
 beforeEach(() => {
@@ -31,7 +31,7 @@ beforeEach(() => {
   for (const tab of host.tabs.values())
     Object.assign(tab, { _fetchItems: async () => {}, _fetchBackgrounds: async () => {} })
   Object.assign(fitting, { needsCameras: false, answer: true })
-  forgetPresetWorkflows()
+  clearWorkflowCache()
   bridge.reset({
     officialLivePresetWorkflow: showOf('guitar.png'),
     cpGetItems: { success: true, items: [], itemsInSceneCount: 0 },
@@ -71,7 +71,7 @@ beforeEach(() => {
   }
 })
 
-/** The backend's answer: a show of five seconds that begins with the item. */
+/** Returns a workflow of five seconds that begins by showing the item. */
 function showOf(item: string) {
   const steps = [
     { id: item, moduleId: 'items', type: 'item', targetId: item, startMs: 0, durationMs: 5000 },
@@ -167,7 +167,7 @@ test('to stop ends the show at once, also one that is still being prepared', asy
   expect([await use, ...marks()]).toEqual([false, '', ''])
   expect(bridge.calls.at(-1)).toEqual(['cpModelStyleLayerSync', { layer: 'preset', snapshot: { groups: [] } }])
 
-  host.watch()
+  host.startJournal()
   const installation = Promise.withResolvers<object>()
   bridge.answers.cpImportAssets = installation.promise
   const early = page.enableLivePreset(concert)
@@ -259,7 +259,7 @@ test.each([
   bridge.answers.checkVtsRunning = { success: true, vts_running: false }
   await pass(6000)
   expect([await use, ...marks()]).toEqual([false, '', ''])
-  // The pages say so already
+  // The pages already show that VTube Studio is closed
   expect(bridge.journal).not.toContain('warning vtsClosed')
 })
 
@@ -271,6 +271,17 @@ test("the user's own workflow takes the stage too", async () => {
   const own = host._runScript()
   await pass(6000)
   expect([await use, await own, ...marks()]).toEqual([false, true, '', ''])
+})
+
+test('a preset that has made way for another can still be ended when the other does not come', async () => {
+  void page.enableLivePreset(concert)
+  await pass(1000)
+  Object.assign(fitting, { needsCameras: true, answer: false })
+  const next = page.enableLivePreset(beach)
+  await pass(1000)
+  expect([await next, ...marks()]).toEqual([false, 'active', ''])
+  await page.endLivePreset(concert)
+  expect(marks()).toEqual(['', ''])
 })
 
 test.each([
@@ -288,6 +299,20 @@ test.each([
     '',
   ],
   ['lighting that fails on stage', () => failOnStage('sunset'), ['', ''], 'error no model'],
+  [
+    'a window that is open in VTube Studio',
+    () => answer('cpGetItems', { items: [], itemsInSceneCount: 0, canLoadItemsRightNow: false }),
+    ['active', ''],
+    'warning vtsWindowOpen',
+  ],
+  [
+    'a show of which nothing has come',
+    () => {
+      for (const id of ['guitar.png', 'wave']) host.answers.set(id, { success: false, error: 'refused' })
+    },
+    ['', ''],
+    'warning stepsMissed 2 2 ',
+  ],
 ])('%s costs its own preset, and the next click works', async (_what, spoil, left, told) => {
   const play = async (preset: typeof concert) => {
     const use = page.enableLivePreset(preset)
@@ -296,13 +321,14 @@ test.each([
   }
   await play(concert)
   spoil()
-  forgetPresetWorkflows()
+  clearWorkflowCache()
   expect([await play(beach), ...marks()]).toEqual([false, ...left])
   if (told) expect(bridge.journal).toContain(told)
   host.answers.clear()
   fitting.needsCameras = false
+  answer('cpGetItems', { items: [], itemsInSceneCount: 0 })
   bridge.answers.officialLivePresetWorkflow = showOf('umbrella.png')
-  forgetPresetWorkflows()
+  clearWorkflowCache()
   expect([await play(beach), ...marks()]).toEqual([true, '', 'active'])
 })
 

@@ -10,38 +10,41 @@ import type { Panel } from '../../control-panel/panel.ts'
 import { ClipSounds } from '../../control-panel/workflow/audio/clip-sounds.ts'
 import { CPPlaybackCleanup } from '../../control-panel/workflow/cleanup/playback-cleanup.ts'
 import { WorkflowModelReload } from '../../control-panel/workflow/reload/model-reload.ts'
-import { vtsAnswers } from '../../control-panel/workflow/run/vts-answers.ts'
-import { type ExistingItemsDecision, workflowPiece } from '../../control-panel/workflow/run/workflow-piece.ts'
+import { isWindowOpenInVts, vtsAnswers } from '../../control-panel/workflow/run/vts-answers.ts'
+import {
+  type ExistingItemsDecision,
+  workflowPlayRequest,
+} from '../../control-panel/workflow/run/workflow-play-request.ts'
 import type { WorkflowScript } from '../../control-panel/workflow/workflow-records.ts'
 import { type AssetRegistry, attachRegistryToLivePreset } from '../asset-registry.ts'
 import { hasDependencyDomain } from '../dependencies.ts'
 import type { AssetFailure, DependencyInstallResult } from '../install/install-records.ts'
 import type { DependencyInstaller } from '../install/installer.ts'
-import { tellOfMissingAssets } from '../install/missing-assets.ts'
-import type { PresetFitting, PresetsPageView } from '../page-parts.ts'
+import { warnAboutMissingAssets } from '../install/missing-assets.ts'
+import type { PresetAdjustment, PresetsPageView } from '../page-parts.ts'
 import { LivePresetLoadNotice } from '../readiness/load-notice.ts'
 import type { ModelConfigReadiness } from '../readiness/model-config.ts'
-import { bringNewModels } from '../readiness/new-models.ts'
+import { loadNewModels } from '../readiness/new-models.ts'
 import type { BackgroundWarmup } from '../warmup/background-warmup.ts'
 import { workflowInstallDomains, workflowItemSceneBindingAssetIds } from './install-domains.ts'
-import { noteUse } from './left-on-stage.ts'
 import { livePresetRuntimeKey } from './preset-key.ts'
 import { readMusic } from './preset-music.ts'
-import { forgetPresetWorkflows, type PackagedPreset, readPresetWorkflow } from './preset-workflows.ts'
+import { clearWorkflowCache, type PackagedPreset, readPresetWorkflow } from './preset-workflows.ts'
+import { recordStart } from './removed-in-scene.ts'
 import { prepareWorkflowForRuntime } from './runtime-workflow.ts'
 
-export interface ShowParts {
+export interface ShowOptions {
   readonly view: PresetsPageView
-  readonly fitting: PresetFitting
+  readonly fitting: PresetAdjustment
   readonly installer: DependencyInstaller
   readonly warmup: BackgroundWarmup
   readonly readiness: ModelConfigReadiness
   readonly panel: () => Promise<Panel>
   readonly registry: () => AssetRegistry
-  readonly offerNewDownload: (preset: LivePresetSummary, lacks: readonly AssetFailure[]) => Promise<void>
+  readonly offerNewDownload: (preset: LivePresetSummary, missingFiles: readonly AssetFailure[]) => Promise<void>
 }
 
-/** All that a preset needs to play. */
+/** Everything that is needed to play a preset. */
 interface PreparedShow {
   readonly panel: Panel
   readonly workflow: WorkflowScript
@@ -49,23 +52,26 @@ interface PreparedShow {
   readonly existingItems: ExistingItemsDecision
 }
 
-/** Leads a preset from one click to the end of its show. */
+/** Prepares and plays presets. */
 export class PresetShow {
-  readonly #parts: ShowParts
-  /** Those that the status row tells of. */
-  readonly #told = new Set<Turn>()
+  readonly #options: ShowOptions
+  /** Runs whose preparation the status row shows. */
+  readonly #shownRuns = new Set<Turn>()
 
-  constructor(parts: ShowParts) {
-    this.#parts = parts
+  constructor(parts: ShowOptions) {
+    this.#options = parts
   }
 
-  /** True when it has played to its end; everything else has been told. Never rejects. */
+  /**
+   * Prepares and plays a preset. Resolves to true if it has played to its end. Shows failures itself, and never
+   * rejects.
+   */
   async enableLivePreset(listed: LivePresetSummary): Promise<boolean> {
     const turn = stage.announce(livePresetRuntimeKey(listed))
     if (!turn) return false
-    noteUse(listed)
-    // Its last step may still be under way when it is given up
-    turn.signal.addEventListener('abort', () => this.#hush(turn))
+    recordStart(listed)
+    // A cancelled preset can still be in a step of its preparation: hide the status row at once
+    turn.signal.addEventListener('abort', () => this.#hideProgress(turn))
     try {
       const show = await this.#prepare(listed, turn)
       return show !== null && (await this.#play(show, turn))
@@ -78,28 +84,28 @@ export class PresetShow {
     }
   }
 
-  /** Null when it ends here: refused, given up by the user, or overtaken by a newer show. */
+  /** Returns null if the preset can't start, or if the user has cancelled it or started another one. */
   async #prepare(listed: LivePresetSummary, turn: Turn): Promise<PreparedShow | null> {
-    const { fitting, readiness } = this.#parts
-    this.#tell(turn, i18n.t('livePresets.preparing'), 18)
-    const panel = await this.#parts.panel()
+    const { fitting, readiness } = this.#options
+    this.#showProgress(turn, i18n.t('livePresets.preparing'), 18)
+    const panel = await this.#options.panel()
     const packaged = await this.#read(listed, turn)
-    if (!packaged || !(await vtsAnswers(turn.signal))) return null
+    if (!packaged || !(await vtsAnswers(turn.signal)) || (await isWindowOpenInVts())) return null
     await stage.untilClear()
     const existingItems = turn.signal.aborted ? 'cancel' : await CPPlaybackCleanup.chooseExistingItems()
     if (existingItems === 'cancel' || turn.signal.aborted) return null
 
     const { workflow, preset } = packaged
     const slowLoadNoticeShown = LivePresetLoadNotice.show(workflow, preset)
-    stage.makeWayFor(turn)
+    stage.stopOthers(turn)
     const installed = await this.#install(workflow, preset, turn)
     if (!installed) return null
-    const placed = prepareWorkflowForRuntime(workflow, preset, installed.installedAssets, fitting)
-    const fitted = fitting.applyLivePresetModelEffectPreference(placed, preset)
-    const own = { ...fitted, meta: { ...fitted.meta, ...(slowLoadNoticeShown && { slowLoadNoticeShown }) } }
+    const installedWorkflow = prepareWorkflowForRuntime(workflow, preset, installed.installedAssets, fitting)
+    const adjusted = fitting.applyLivePresetModelEffectPreference(installedWorkflow, preset)
+    const own = { ...adjusted, meta: { ...adjusted.meta, ...(slowLoadNoticeShown && { slowLoadNoticeShown }) } }
 
     const { refreshDomains } = installed
-    if (refreshDomains.includes('models') && !(await bringNewModels(panel, own, turn.signal))) return null
+    if (refreshDomains.includes('models') && !(await loadNewModels(panel, own, turn.signal))) return null
     if (!(await readiness.ensureLivePresetBackgroundsReady(preset, refreshDomains, own))) return null
     if (turn.signal.aborted) return null
     if (fitting.needsCameraBinding(preset)) {
@@ -109,9 +115,9 @@ export class PresetShow {
   }
 
   async #read(listed: LivePresetSummary, turn: Turn): Promise<PackagedPreset | null> {
-    this.#tell(turn, i18n.t('livePresets.loadingWorkflow'), 28)
-    const packaged = await readPresetWorkflow(listed).catch(error => refuse(errorText(error)))
-    return packaged && { ...packaged, preset: attachRegistryToLivePreset(packaged.preset, this.#parts.registry()) }
+    this.#showProgress(turn, i18n.t('livePresets.loadingWorkflow'), 28)
+    const packaged = await readPresetWorkflow(listed).catch(error => showStartError(errorText(error)))
+    return packaged && { ...packaged, preset: attachRegistryToLivePreset(packaged.preset, this.#options.registry()) }
   }
 
   async #install(
@@ -119,16 +125,16 @@ export class PresetShow {
     preset: LivePresetSummary,
     turn: Turn,
   ): Promise<DependencyInstallResult | null> {
-    const { warmup, installer } = this.#parts
+    const { warmup, installer } = this.#options
     const requiredManagedAssetIds = workflowItemSceneBindingAssetIds(workflow, preset)
     const domains = workflowInstallDomains(workflow, preset, requiredManagedAssetIds)
     const hasBackground = domains.some(domain => domain === 'backgrounds' || domain === 'physicsWind')
-    const warmed =
+    const warmupResult =
       hasBackground || hasDependencyDomain(preset, 'backgrounds') ? await warmup.kickoffLocalBackgroundWarmup() : null
     if (turn.signal.aborted) return null
-    this.#tell(turn, i18n.t('livePresets.installingRuntimeAssets'), 45)
+    this.#showProgress(turn, i18n.t('livePresets.installingRuntimeAssets'), 45)
     const result = await installer.installLivePresetDependencies(preset, {
-      domains: domains.length > 0 ? domains : [nothing],
+      domains: domains.length > 0 ? domains : [noDomain],
       requiredManagedAssetIds,
     })
     if (turn.signal.aborted) return null
@@ -139,53 +145,53 @@ export class PresetShow {
     ] as const
     for (const [[failure], text] of missing) {
       if (!failure) continue
-      // The next try is to see what is there then
-      forgetPresetWorkflows()
-      const lacks = blockingFailures.filter(({ missingFile }) => missingFile)
-      if (failure.missingFile) void this.#parts.offerNewDownload(preset, lacks)
+      // Read the package again at the next try, since it may have been repaired by then
+      clearWorkflowCache()
+      const missingFiles = blockingFailures.filter(({ missingFile }) => missingFile)
+      if (failure.missingFile) void this.#options.offerNewDownload(preset, missingFiles)
       else showWarning(reasonOf(failure) || i18n.t(text))
       return null
     }
-    tellOfMissingAssets(failures)
-    return { ...result, refreshDomains: [...new Set([...refreshDomains, ...(warmed?.refreshDomains ?? [])])] }
+    warnAboutMissingAssets(failures)
+    return { ...result, refreshDomains: [...new Set([...refreshDomains, ...(warmupResult?.refreshDomains ?? [])])] }
   }
 
-  /** Nobody sees its workflow and nothing of it is stored, so the workflow tab goes on showing what the user works on. */
+  /** Plays the workflow without storing it, so that the workflow tab keeps showing the user's own. */
   async #play({ panel, workflow, title, existingItems }: PreparedShow, turn: Turn): Promise<boolean> {
     const sounds = new ClipSounds()
     const missing = await readMusic(workflow, sounds)
     await stage.untilClear()
     if (turn.signal.aborted) return false
     if (missing.length > 0) showWarning(i18n.t('livePresets.musicMissing', { names: missing.join(', ') }))
-    this.#hush(turn)
+    this.#hideProgress(turn)
     const reload = () => new WorkflowModelReload(panel).run(workflow, { silent: true })
-    const piece = workflowPiece({ panel, script: workflow, sounds, existingItems, reload })
-    const prepare: typeof piece.prepare = async show => {
-      const isReady = (await piece.prepare(show)) && !show.isOver
+    const playRequest = workflowPlayRequest({ panel, script: workflow, sounds, existingItems, reload })
+    const prepare: typeof playRequest.prepare = async show => {
+      const isReady = (await playRequest.prepare(show)) && !show.isOver
       if (isReady) showSuccess(i18n.t('livePresets.running', { title }))
       return isReady
     }
     const wasSeen = async () => !(await isVtsClosed())
-    const end = await stage.play({ ...piece, prepare, wasSeen }, turn)
+    const end = await stage.play({ ...playRequest, prepare, wasSeen }, turn)
     sounds.keepOnly([])
     return end === 'completed'
   }
 
-  #tell(turn: Turn, message: string, progress: number): void {
+  #showProgress(turn: Turn, message: string, progress: number): void {
     if (turn.signal.aborted) return
-    this.#told.add(turn)
-    this.#parts.view.showPreparing({ message, progress })
+    this.#shownRuns.add(turn)
+    this.#options.view.showPreparing({ message, progress })
   }
 
-  #hush(turn: Turn): void {
-    if (this.#told.delete(turn) && this.#told.size === 0) this.#parts.view.showPreparing(null)
+  #hideProgress(turn: Turn): void {
+    if (this.#shownRuns.delete(turn) && this.#shownRuns.size === 0) this.#options.view.showPreparing(null)
   }
 }
 
-/** A domain that no asset has. */
-const nothing = '__none__'
+/** No asset has this domain, so nothing is installed. An empty list would stand for all domains. */
+const noDomain = '__none__'
 
-function refuse(message: string): null {
+function showStartError(message: string): null {
   showError(message)
   return null
 }

@@ -1,4 +1,4 @@
-import { Remembered } from '../../../../../shared/async/remembered.ts'
+import { VersionedCache } from '../../../../../shared/async/versioned-cache.ts'
 import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
 import { apiService } from '../../../services/api-service.ts'
 import { i18n } from '../../../services/i18n.ts'
@@ -12,18 +12,18 @@ export interface PackagedPreset {
   readonly preset: LivePresetSummary
 }
 
-/** Reading one takes a process of its own: each is read once, if possible before the click. */
-const known = new Remembered<PackagedPreset>()
+/** Cached workflows. Reading one starts a process, so each is read only once, if possible before the user clicks. */
+const workflowCache = new VersionedCache<PackagedPreset>()
 let storeVersion = 0
 
-/** Packages may have come, changed or gone. */
-export function forgetPresetWorkflows(): void {
+/** Clears the cached workflows. Call this when packages may have changed. */
+export function clearWorkflowCache(): void {
   storeVersion += 1
 }
 
-/** Rejects with a reason for people. */
+/** Returns a preset's workflow. Rejects with a message for the user. */
 export function readPresetWorkflow(listed: LivePresetSummary): Promise<PackagedPreset> {
-  return known.get(livePresetRuntimeKey(listed), `${storeVersion}`, async () => {
+  return workflowCache.get(livePresetRuntimeKey(listed), `${storeVersion}`, async () => {
     const { livePresetId, packageId } = listed
     const answer = await apiService.officialLivePresetWorkflow({ livePresetId, packageId })
     const workflow = answer.success ? packagedWorkflow(answer.workflow) : null

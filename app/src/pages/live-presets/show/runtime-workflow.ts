@@ -1,20 +1,20 @@
 import { recordOf } from '../../../../../shared/records.ts'
 import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
 import { plainCopy } from '../../../services/stored-record.ts'
-import { withOwnWind } from '../../control-panel/share/workflows/own-wind.ts'
+import { withImportedWind } from '../../control-panel/share/workflows/imported-wind.ts'
 import type { WorkflowScript } from '../../control-panel/workflow/workflow-records.ts'
 import type { InstalledAssets } from '../install/install-records.ts'
-import type { PresetFitting } from '../page-parts.ts'
+import type { PresetAdjustment } from '../page-parts.ts'
 import { resourceConfigsFromLivePreset } from '../resources/preset-configs.ts'
 import { clearWorkflowReloadMarkers, rewriteWorkflowAssetReferences } from '../rewriting/rewrite-workflow.ts'
 import { simpleHash } from '../simple-hash.ts'
 
-/** A package's workflow as it plays on this computer. The one given stays as it is. */
+/** Returns a copy of a package's workflow that plays the assets installed on this computer. */
 export function prepareWorkflowForRuntime(
   workflow: WorkflowScript,
   preset: LivePresetSummary,
   installed: InstalledAssets,
-  fitting: Pick<PresetFitting, 'applyItemSceneCalibrations'>,
+  adjustment: Pick<PresetAdjustment, 'applyItemSceneCalibrations'>,
 ): WorkflowScript {
   const { packageId, livePresetId, title, compatibility } = preset
   const own = {
@@ -31,7 +31,9 @@ export function prepareWorkflowForRuntime(
       compatibility: recordOf(compatibility),
     },
   }
-  const placed = rewriteWorkflowAssetReferences(own, preset, installed)
+  const installedWorkflow = rewriteWorkflowAssetReferences(own, preset, installed)
   const wind = resourceConfigsFromLivePreset(preset, { installedAssets: installed, domains: ['physicsWind'] })
-  return clearWorkflowReloadMarkers(fitting.applyItemSceneCalibrations(withOwnWind(placed, wind), preset))
+  return clearWorkflowReloadMarkers(
+    adjustment.applyItemSceneCalibrations(withImportedWind(installedWorkflow, wind), preset),
+  )
 }

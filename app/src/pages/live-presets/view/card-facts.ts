@@ -14,15 +14,16 @@ export function cardFacts(page: LivePresetsPage, preset: LivePresetSummary): Car
   return {
     ...presetStateOf(page, preset),
     hasCameras,
-    mustPlaceModel: hasCameras && !isCameraBindingComplete(preset),
+    mustSaveCameras: hasCameras && !isCameraBindingComplete(preset),
     hasItemScenes: livePresetNeedsItemCalibration(preset),
     modelEffects: hasModelEffects ? (livePresetModelEffectsEnabled(preset) ? 'on' : 'off') : null,
     shortcut: shortcutLabel(preset),
-    trouble: troubleOf(page, preset),
+    problem: problemOf(page, preset),
   }
 }
 
-function troubleOf({ livePresets }: LivePresetsPage, preset: LivePresetSummary): string {
+function problemOf({ livePresets }: LivePresetsPage, preset: LivePresetSummary): string {
   if (!livePresets.includes(preset)) return 'livePresets.goneOnStage'
+  if (preset.isHeld) return 'livePresets.packageHeld'
   return preset.isDamaged ? 'livePresets.packageDamaged' : ''
 }

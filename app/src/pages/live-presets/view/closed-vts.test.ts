@@ -11,26 +11,26 @@ test('a VTube Studio that is closed takes its scene along; a connected one runs,
   const vts = new ClosedVts(onChange)
   const model = { success: true, model: { modelID: 'yuzu' } }
   bridge.reset({ checkVtsRunning: { success: true, vts_running: false }, cpGetCurrentModel: model })
-  vts.hear({ isConnected: true })
+  vts.handleVtsChange({ isConnected: true })
   await vi.advanceTimersByTimeAsync(0)
   expect([vts.isClosed, lose.mock.calls.length]).toEqual([false, 0])
 
   bridge.answers.checkVtsRunning = { success: true, vts_running: true }
-  vts.hear({ isConnected: false })
+  vts.handleVtsChange({ isConnected: false })
   await vi.advanceTimersByTimeAsync(0)
   expect(vts.isClosed).toBe(false)
-  // It was only on its way
+  // VTube Studio was only still shutting down
   bridge.answers.checkVtsRunning = { success: true, vts_running: false }
   await vi.advanceTimersByTimeAsync(2000)
   expect([vts.isClosed, lose.mock.calls.length, onChange.mock.calls.length]).toEqual([true, 1, 1])
 
-  // Its connection had made way for a command when it was closed, and nobody has heard of its end
+  // VTube Studio was closed while the connection was paused for a command, so no event has reported it
   bridge.answers.cpGetCurrentModel = model
-  vts.hear({ isConnected: true })
+  vts.handleVtsChange({ isConnected: true })
   await vi.advanceTimersByTimeAsync(0)
   expect(vts.isClosed).toBe(false)
   bridge.answers.cpGetCurrentModel = { success: false, reason: 'connection' }
-  vts.hear({ isConnected: true })
+  vts.handleVtsChange({ isConnected: true })
   await vi.advanceTimersByTimeAsync(0)
   expect(vts.isClosed).toBe(true)
   vi.useRealTimers()

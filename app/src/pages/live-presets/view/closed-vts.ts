@@ -6,35 +6,35 @@ import { isVtsClosed } from '../../../services/late-answer.ts'
 import { stage } from '../../../stage/stage.ts'
 import { whileSeen } from '../../../utils/while-seen.ts'
 
-const lookAgainMs = 5000
-const endingMs = 2000
+const pollMs = 5000
+const shutdownMs = 2000
 
-/** Notices that VTube Studio is closed. It is asked for nothing before its user has let the launcher in. */
+/** Notices when VTube Studio is closed. Sends it no request until the user has allowed the launcher's plugin. */
 export class ClosedVts {
   isClosed = false
   readonly #onChange: () => void
-  readonly #poll = new Poll(lookAgainMs, () => this.#look())
-  /** When last heard of. A connection that makes way for a command does not tell of its end. */
+  readonly #poll = new Poll(pollMs, () => this.#check())
+  /** Last reported state. Can be outdated: a connection that is paused for a command doesn't report its end. */
   #isConnected = false
 
   constructor(onChange: () => void) {
     this.#onChange = onChange
-    apiService.onVtsChange(change => this.hear(change))
+    apiService.onVtsChange(change => this.handleVtsChange(change))
   }
 
-  hear({ isConnected }: VtsChange): void {
+  handleVtsChange({ isConnected }: VtsChange): void {
     this.#isConnected = isConnected
-    void this.#look()
-    // Who is being closed still runs for a moment
-    if (!isConnected) setTimeout(() => this.#look(), endingMs)
+    void this.#check()
+    // VTube Studio still runs for a moment after the connection has ended
+    if (!isConnected) setTimeout(() => this.#check(), shutdownMs)
   }
 
-  /** What shows the answer. */
+  /** Checks regularly while the page is visible. */
   watchOver(page: HTMLElement): void {
     whileSeen(page, this.#poll, 'window')
   }
 
-  async #look(): Promise<void> {
+  async #check(): Promise<void> {
     const isClosed = (await isVtsClosed()) && !(await this.#answers())
     if (isClosed) stage.loseScene()
     if (isClosed === this.isClosed) return
@@ -42,7 +42,10 @@ export class ClosedVts {
     this.#onChange()
   }
 
-  /** Then it runs, wherever it is installed. */
+  /**
+   * Returns true if VTube Studio answers. It is then running, even if it isn't the installation that the launcher
+   * knows.
+   */
   async #answers(): Promise<boolean> {
     if (!this.#isConnected) return false
     const answer = await apiService.cpGetCurrentModel()

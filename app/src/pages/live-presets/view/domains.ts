@@ -5,12 +5,12 @@ import { type CardKind, cardKinds, kindOfDomain } from '../../control-panel/tab-
 
 type Domain = Pick<CardKind, 'domainKey' | 'icon'>
 
-const ofNoTab: Readonly<Record<string, Domain>> = {
+const domainsWithoutTab: Readonly<Record<string, Domain>> = {
   postfx: { domainKey: 'livePresets.domainPostfx', icon: cardKinds.postfx.icon },
   audio: { domainKey: 'livePresets.domainAudio', icon: ['music', '🎵'] },
   colorOverlay: { domainKey: 'livePresets.domainAsset', icon: ['lightbulb', '📦'] },
 }
-const other: Domain = { domainKey: 'livePresets.domainAsset', icon: ['package', '📦'] }
+const unknownDomain: Domain = { domainKey: 'livePresets.domainAsset', icon: ['package', '📦'] }
 
 export function domainLabel(domain: string): string {
   return i18n.t(domainOf(domain).domainKey)
@@ -21,5 +21,7 @@ export function domainIcon(domain: string): TemplateResult {
 }
 
 function domainOf(domain: string): Domain {
-  return (Object.hasOwn(ofNoTab, domain) && ofNoTab[domain]) || kindOfDomain(domain) || other
+  return (
+    (Object.hasOwn(domainsWithoutTab, domain) && domainsWithoutTab[domain]) || kindOfDomain(domain) || unknownDomain
+  )
 }

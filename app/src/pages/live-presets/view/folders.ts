@@ -4,27 +4,27 @@ import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
 export interface PresetFolder {
   readonly id: string
   readonly name: string
-  /** Null when the package gives it no place among the others. */
+  /** Position among the folders. Null if the package gives none. */
   readonly order: number | null
 }
 
-/** Packages name the folder in several ways. Both texts are empty for a preset without one. */
+/** Returns the folder of a preset, which packages write in several ways. `id` and `name` are empty if there is none. */
 export function presetFolder(preset: LivePresetSummary): PresetFolder {
   const meta = recordOf(preset.meta)
   const { folder, category, folderName, folderId } = preset
   const source = [folder, category, meta.folder, meta.category, folderName, folderId].find(isNamed)
   const record = recordOf(source)
   const order = numberFrom(preset.folderOrder, meta.folderOrder, record.order)
-  const place = order !== null && order >= 0 ? order : null
-  if (!isRecord(source)) return { id: firstFilledText(source), name: firstFilledText(source), order: place }
+  const position = order !== null && order >= 0 ? order : null
+  if (!isRecord(source)) return { id: firstFilledText(source), name: firstFilledText(source), order: position }
   return {
     id: firstFilledText(record.id, record.folderId, folderId, meta.folderId),
     name: firstFilledText(record.name, record.folderName, folderName, meta.folderName),
-    order: place,
+    order: position,
   }
 }
 
-/** What the filter knows the folder by. */
+/** Returns the value by which the filter selects the folder. */
 export function folderKeyOf(preset: LivePresetSummary): string {
   const { id, name } = presetFolder(preset)
   return id || name
@@ -35,7 +35,7 @@ export interface FolderChoice {
   readonly name: string
 }
 
-/** In the order that the packages wish, then in that of the presets. */
+/** Returns the folders in the order that packages give, then in the order of their presets. */
 export function folderChoices(presets: readonly LivePresetSummary[]): readonly FolderChoice[] {
   const folders = new Map<string, { readonly name: string; readonly order: number }>()
   for (const preset of presets) {
@@ -43,8 +43,8 @@ export function folderChoices(presets: readonly LivePresetSummary[]): readonly F
     const key = id || name
     if (key === '') continue
     const known = folders.get(key)
-    const place = Math.min(known?.order ?? Number.POSITIVE_INFINITY, order ?? Number.POSITIVE_INFINITY)
-    folders.set(key, { name: known?.name ?? (name || key), order: place })
+    const position = Math.min(known?.order ?? Number.POSITIVE_INFINITY, order ?? Number.POSITIVE_INFINITY)
+    folders.set(key, { name: known?.name ?? (name || key), order: position })
   }
   return [...folders]
     .sort(([, one], [, other]) => (one.order === other.order ? 0 : one.order - other.order))
@@ -53,7 +53,7 @@ export function folderChoices(presets: readonly LivePresetSummary[]): readonly F
 
 export const allFolders = 'all'
 
-/** The presets of a folder, in the order in which they are shown. */
+/** Returns the presets of a folder in display order. */
 export function filteredLivePresets(
   presets: readonly LivePresetSummary[],
   folder: string,
@@ -69,7 +69,7 @@ function rankOf({ displayOrder, order, meta }: UnknownRecord): number {
   return numberFrom(displayOrder, order, recordOf(meta).displayOrder) ?? Number.MAX_SAFE_INTEGER
 }
 
-/** The first value that is given counts, even when it is no number. */
+/** Reads the first value that is set. Null if it isn't a number, even if later values are. */
 function numberFrom(...values: readonly unknown[]): number | null {
   const given = values.find(value => value !== undefined && value !== null && value !== '')
   const number = given === undefined ? Number.NaN : Number(given)

@@ -4,9 +4,9 @@ import { livePresetModelEffectIdentity } from '../calibration/model-effect-ident
 import type { ModelIdentity } from '../calibration/model-on-stage.ts'
 import { PresetsPage } from './presets-page.ts'
 
-const place = () => pageContainer('live-presets')
+const container = () => pageContainer('live-presets')
 
-/** While the control panel is closed, nobody else looks which model is on stage. */
+/** The page in the launcher's sidebar. It watches the current model itself, since the control panel may be closed. */
 class LauncherPresetsPage extends PresetsPage {
   #model: LiveModelWatch | undefined
 
@@ -17,20 +17,22 @@ class LauncherPresetsPage extends PresetsPage {
 
   override async init(): Promise<void> {
     await super.init()
-    // Where no card tells of it, VTube Studio need not ask its user whether the launcher may look
-    const matters = this.livePresets.some(preset => livePresetModelEffectIdentity(preset).hasModelSpecificEffects)
-    if (!matters || this.#model) return
+    // Without such effects, don't ask for the model: VTube Studio might ask the user to allow the plugin
+    const hasModelEffects = this.livePresets.some(
+      preset => livePresetModelEffectIdentity(preset).hasModelSpecificEffects,
+    )
+    if (!hasModelEffects || this.#model) return
     this.#model = new LiveModelWatch(() => this.view.render())
-    this.#model.watchOver(place())
+    this.#model.watchWhileVisible(container())
     this.#model.follow()
   }
 }
 
-/** The page of the launcher. Other pages ask it which packages are installed. */
+/** The page in the launcher's sidebar. Other pages read the installed packages from it. */
 export const livePresetsPage = new LauncherPresetsPage({
   isEmbedded: false,
   panel: null,
-  place,
-  // Also behind the control panel, which the user may have opened from here
-  hasKeys: () => place().offsetWidth > 0,
+  container,
+  // Also true behind the control panel, which the user may have opened from this page
+  acceptsShortcuts: () => container().offsetWidth > 0,
 })

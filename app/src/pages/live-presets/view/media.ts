@@ -10,7 +10,7 @@ export interface PresetMedia {
   readonly url: string
 }
 
-/** What shows the preset best. */
+/** Returns the preset's video, animation or image, in this order. */
 export function pickMedia({ resolvedPreview, resolvedCover }: LivePresetSummary): PresetMedia {
   const { video, gif, image } = resolvedPreview
   if (video) return { type: 'video', url: fileUrl(video) }
@@ -19,12 +19,15 @@ export function pickMedia({ resolvedPreview, resolvedCover }: LivePresetSummary)
   return url ? { type: 'image', url } : { type: 'emoji', url: '' }
 }
 
-/** Packages name files of this computer, and sometimes whole addresses. */
+/** Returns the address of a file. Packages can also contain complete addresses. */
 export function fileUrl(path = ''): string {
   return /^(file|https?|data|blob):/i.test(path) ? path : pathToFileUrl(path)
 }
 
-/** Each load of the catalogue opens the files anew, for a package may have been replaced. */
+/**
+ * Shows the preset's media. Each time the catalog is loaded, the files are loaded again, since the package may have
+ * been replaced.
+ */
 export function renderMedia(preset: LivePresetSummary): TemplateResult {
   const { resolvedPreview, resolvedCover, title } = preset
   const { type, url: src } = pickMedia(preset)
@@ -39,25 +42,25 @@ export function renderMedia(preset: LivePresetSummary): TemplateResult {
       <video class="live-preset-media" .muted=${true} loop playsinline preload="metadata" ${showsFiles(files, resolvedPreview)}></video>
     `
   }
-  return picture({ path: src, version: resolvedPreview, alt: title || i18n.t('livePresets.coverAlt') })
+  return imageView({ path: src, version: resolvedPreview, alt: title || i18n.t('livePresets.coverAlt') })
 }
 
-export interface Picture {
-  /** Or an address. */
+export interface ImageOptions {
+  /** Path or address of the image. */
   readonly path: string
-  /** The file is opened anew with another one. */
+  /** The file is loaded again when this changes. */
   readonly version: unknown
   readonly alt: string
 }
 
-/** Around it, `is-failed` marks that there is nothing to see. */
-export function picture({ path, version, alt }: Picture): TemplateResult {
+/** Shows an image. If it can't be loaded, its parent element gets the class `is-failed`. */
+export function imageView({ path, version, alt }: ImageOptions): TemplateResult {
   return html`
     <img class="live-preset-media" alt=${alt} decoding="async" ${showsFiles({ src: fileUrl(path) }, version)}
-      @error=${markPlace} @load=${markPlace} />
+      @error=${markFailure} @load=${markFailure} />
   `
 }
 
-function markPlace({ type, currentTarget }: Event): void {
+function markFailure({ type, currentTarget }: Event): void {
   ;(currentTarget as HTMLElement).parentElement?.classList.toggle('is-failed', type === 'error')
 }

@@ -6,23 +6,23 @@ import { openItemSceneCalibration } from '../calibration/item-scene-calibration.
 import { switchModelEffects } from '../calibration/model-effects.ts'
 import { openDetail } from '../details/detail-window.ts'
 import { importForEditing } from '../editing/import-for-editing.ts'
-import { fetchAgain } from '../fetch-again.ts'
 import type { LivePresetsPage } from '../live-presets-page.ts'
+import { repairPreset } from '../repair-preset.ts'
 import { configureShortcut } from '../shortcuts/preset-shortcuts.ts'
 import { cardFacts } from './card-facts.ts'
 import { presetStateOf } from './preset-state.ts'
 import { showPanelTab } from './show-panel-tab.ts'
 
-type Act = (page: LivePresetsPage, preset: LivePresetSummary) => unknown
+type ActionHandler = (page: LivePresetsPage, preset: LivePresetSummary) => unknown
 
-/** What the buttons on a card and in the details do, by their `data-action`. */
-const acts: Readonly<Record<string, Act>> = {
+/** Handlers for the buttons on a card and in the details, by their `data-action`. */
+const actionHandlers: Readonly<Record<string, ActionHandler>> = {
   detail: (page, preset) =>
     openDetail(preset, cardFacts(page, preset), action => followPresetAction(page, preset, action)),
   enable: (page, preset) => page.enableLivePreset(preset),
   deactivate: (page, preset) => page.endLivePreset(preset),
   edit: importForEditing,
-  'fetch-again': fetchAgain,
+  'fetch-again': repairPreset,
   async shortcut(page, preset) {
     if (await configureShortcut(preset, page.livePresets)) page.view.render()
   },
@@ -31,29 +31,29 @@ const acts: Readonly<Record<string, Act>> = {
   'toggle-model-effects': toggleLivePresetModelEffects,
 }
 
-/** A preset that is being prepared can only be looked at or ended. */
+/** Runs the action of a button. While the preset is being prepared, it can only be ended or looked at. */
 export async function followPresetAction(
   page: LivePresetsPage,
   preset: LivePresetSummary,
   action: string,
 ): Promise<void> {
   const isFree = !page.isLivePresetActionBusy(preset) || action === 'detail' || action === 'deactivate'
-  if (!isFree || !Object.hasOwn(acts, action)) return
+  if (!isFree || !Object.hasOwn(actionHandlers, action)) return
   try {
-    await acts[action]?.(page, preset)
+    await actionHandlers[action]?.(page, preset)
   } catch (error) {
     console.error('[LivePresets]', action, error)
     showError(errorText(error))
   }
 }
 
-/** What viewers see does not change in the middle of a show. */
+/** Turns the preset's special effects for the model on or off. Not possible while viewers can see them. */
 function toggleLivePresetModelEffects(page: LivePresetsPage, preset: LivePresetSummary): void {
   if (presetStateOf(page, preset).isOnAir) showWarning(i18n.t('livePresets.modelEffectsStopFirst'))
   else if (switchModelEffects(preset, page.livePresets)) page.view.render()
 }
 
-/** Hair, eyes and clothes are coloured in the control panel. True when it shows them. */
+/** Opens the control panel's tab for colours of hair, eyes and clothes. Resolves to true if it is shown. */
 export async function openModelRecolor({ cp }: LivePresetsPage): Promise<boolean> {
   try {
     await showPanelTab(cp, 'modelStyles')

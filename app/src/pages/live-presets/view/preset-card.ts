@@ -10,18 +10,18 @@ import { renderMedia } from './media.ts'
 import { type PresetState, primaryButton } from './preset-state.ts'
 import { shortText } from './short-text.ts'
 
-/** What a card tells beside the package's own words. */
+/** State that a card shows beside the package's own texts. */
 export interface CardFacts extends PresetState {
   readonly hasCameras: boolean
-  /** The user has not saved yet where his own model stands in them. */
-  readonly mustPlaceModel: boolean
+  /** True if the user hasn't saved the preset's cameras for their own model yet. */
+  readonly mustSaveCameras: boolean
   readonly hasItemScenes: boolean
-  /** Null where the preset does nothing special for the model on stage. */
+  /** Null if the preset has no special effects for the current model. */
   readonly modelEffects: 'on' | 'off' | null
-  /** Names the key that starts the preset; empty without one. */
+  /** Label of the preset's shortcut. Empty if there is none. */
   readonly shortcut: string
-  /** Text that says why it can only be ended or fetched again; empty for a whole one. */
-  readonly trouble: string
+  /** Key of the text that says why the preset can't be started. Empty if it can. */
+  readonly problem: string
 }
 
 export function renderCard(preset: LivePresetSummary, facts: CardFacts): TemplateResult {
@@ -40,33 +40,33 @@ export function renderCard(preset: LivePresetSummary, facts: CardFacts): Templat
       </div>
       ${publisher ? html`<p class="live-preset-publisher">${publisher}</p>` : nothing}
       ${note(preset, facts)}
-      <div class="live-preset-actions">${primaryButton(facts)}${facts.trouble ? nothing : furtherActions(facts)}</div>
+      <div class="live-preset-actions">${primaryButton(facts)}${facts.problem ? nothing : furtherActions(facts)}</div>
     </article>
   `
 }
 
-function note(preset: LivePresetSummary, { trouble, isDamaged }: CardFacts): TemplateResult {
-  const text = trouble ? i18n.t(trouble) : shortText(livePresetAuthorNote(preset) || i18n.t('livePresets.noNote'), 72)
+function note(preset: LivePresetSummary, { problem, isDamaged }: CardFacts): TemplateResult {
+  const text = problem ? i18n.t(problem) : shortText(livePresetAuthorNote(preset) || i18n.t('livePresets.noNote'), 72)
   return html`<p class="live-preset-note ${isDamaged ? 'danger-text' : ''}">${text}</p>`
 }
 
-/** What a click may cost is read before the click. */
-function tags(preset: LivePresetSummary, { mustPlaceModel }: CardFacts): TemplateResult {
+/** Shows on the cover what starting the preset requires, such as a restart of VTube Studio. */
+function tags(preset: LivePresetSummary, { mustSaveCameras }: CardFacts): TemplateResult {
   const folder = presetFolder(preset).name
   const tag = (className: string, text: string) => html`<span class="live-preset-tag ${className}">${text}</span>`
   return html`
     <span class="live-preset-tags">
       ${folder ? tag('is-folder', folder) : nothing}
       ${hasDependencyDomain(preset, 'backgrounds') ? tag('is-restart', i18n.t('livePresets.restartHint')) : nothing}
-      ${mustPlaceModel ? tag('is-camera', i18n.t('livePresets.cameraRebind')) : nothing}
+      ${mustSaveCameras ? tag('is-camera', i18n.t('livePresets.cameraRebind')) : nothing}
     </span>
   `
 }
 
 function furtherActions(facts: CardFacts): TemplateResult {
   const { isBusy, hasCameras, hasItemScenes } = facts
-  const button = (action: string, sign: TemplateResult, label: string, rests = isBusy) => html`
-    <button class="cp-action-btn" type="button" data-action=${action} title=${label} aria-label=${label} .inert=${rests}>${sign}</button>
+  const button = (action: string, iconView: TemplateResult, label: string, isInert = isBusy) => html`
+    <button class="cp-action-btn" type="button" data-action=${action} title=${label} aria-label=${label} .inert=${isInert}>${iconView}</button>
   `
   return html`
     ${hasCameras ? button('rebind-camera', icon('person-standing', '📷'), i18n.t('livePresets.rebindCamera')) : nothing}
@@ -98,7 +98,7 @@ function shortcutButton({ shortcut, isBusy }: CardFacts): TemplateResult {
   `
 }
 
-/** In the place of a card that is still to come. */
+/** Placeholder for a card that is still loading. */
 export function cardSkeleton(): TemplateResult {
   return html`
     <article class="live-preset-card" aria-hidden="true">

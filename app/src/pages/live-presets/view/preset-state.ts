@@ -5,22 +5,22 @@ import { i18n } from '../../../services/i18n.ts'
 import { CPPlaybackCleanup } from '../../control-panel/workflow/cleanup/playback-cleanup.ts'
 import { modelsPage } from '../../models/models-page.ts'
 import type { LivePresetsPage } from '../live-presets-page.ts'
-import type { PresetName } from '../show/preset-key.ts'
+import type { PresetId } from '../show/preset-key.ts'
 
 export interface PresetState {
-  /** It is being prepared, or nothing can start at the moment. */
+  /** True while the preset is being prepared, or while no preset can start. */
   readonly isBusy: boolean
-  /** It plays, or what it has set up is still there. */
+  /** True while the preset is playing or its scene is still in VTube Studio. */
   readonly isOnAir: boolean
-  /** There is no VTube Studio to show it. */
+  /** True if no VTube Studio folder is known. */
   readonly isVtsMissing: boolean
-  /** Its package has lost files. */
+  /** True if files of the preset's package are missing. */
   readonly isDamaged: boolean
 }
 
 export function presetStateOf(
   page: LivePresetsPage,
-  preset: PresetName & Pick<LivePresetSummary, 'isDamaged'>,
+  preset: PresetId & Pick<LivePresetSummary, 'isDamaged'>,
 ): PresetState {
   return {
     isDamaged: preset.isDamaged,
@@ -30,10 +30,10 @@ export function presetStateOf(
   }
 }
 
-/** What is on air can be ended at any time. */
+/** Returns the main button of a card: end, download again, or start. */
 export function primaryButton({ isBusy, isOnAir, isVtsMissing, isDamaged }: PresetState): TemplateResult {
   if (isOnAir) {
-    // Also what the user had on stage before
+    // Ending the preset also resets what the user had in the scene before
     const cost = i18n.t('cp.playbackCleanup.resetTitle', { items: CPPlaybackCleanup.summary() })
     return html`
       <button class="btn btn-live" type="button" data-action="deactivate" title=${cost}>${icon('stop', '■')}${i18n.t('livePresets.unuse')}</button>

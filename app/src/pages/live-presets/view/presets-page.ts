@@ -5,32 +5,32 @@ import { PresetCalibration } from '../calibration/preset-calibration.ts'
 import { downloadProgress } from '../download-progress.ts'
 import { LivePresetsPage } from '../live-presets-page.ts'
 import { handleShortcutKeydown } from '../shortcuts/preset-keys.ts'
-import { PresetsScreen, type ScreenPlace } from './presets-screen.ts'
+import { PresetsScreen, type ScreenOptions } from './presets-screen.ts'
 
-export interface PagePlace extends ScreenPlace {
-  /** For a tab of the control panel; the launcher's page finds the panel itself. */
+export interface PageOptions extends ScreenOptions {
+  /** The control panel that contains this tab. Null for the launcher's page, which finds the panel itself. */
   readonly panel: Panel | null
-  /** Whether keys are meant for the presets that are shown here. */
-  hasKeys(): boolean
+  /** Returns true if pressed shortcuts are meant for this page. */
+  acceptsShortcuts(): boolean
 }
 
-/** Without news for so long, a download that another page has begun is over, or has failed there. */
-const silenceMs = 5000
+/** Milliseconds without progress after which a download of another page counts as finished or failed. */
+const progressTimeoutMs = 5000
 
-/** The live presets as the user finds them in one place: drawn, and with his hands on them. */
+/** A page with live presets, with its view and its event handlers. */
 export class PresetsPage extends LivePresetsPage {
   declare readonly view: PresetsScreen
-  readonly #place: PagePlace
-  readonly #life = new AbortController()
+  readonly #pageOptions: PageOptions
+  readonly #lifetime = new AbortController()
   #isBound = false
-  #silence: ReturnType<typeof setTimeout> | undefined
+  #progressTimer: ReturnType<typeof setTimeout> | undefined
 
-  constructor(place: PagePlace) {
-    super(page => ({ view: new PresetsScreen(page, place), fitting: new PresetCalibration(page) }), place.panel)
-    this.#place = place
+  constructor(options: PageOptions) {
+    super(page => ({ view: new PresetsScreen(page, options), fitting: new PresetCalibration(page) }), options.panel)
+    this.#pageOptions = options
   }
 
-  /** On each visit. */
+  /** Called on each visit. */
   async init(): Promise<void> {
     this.#bind()
     this.view.open()
@@ -43,20 +43,21 @@ export class PresetsPage extends LivePresetsPage {
 
   override destroy(): void {
     super.destroy()
-    this.#life.abort()
-    clearTimeout(this.#silence)
+    this.#lifetime.abort()
+    clearTimeout(this.#progressTimer)
   }
 
   #bind(): void {
     if (this.#isBound) return
     this.#isBound = true
-    const { signal } = this.#life
+    const { signal } = this.#lifetime
     apiService.onProgress(event => this.#followDownload(event), signal)
     window.addEventListener('account-profile-changed', () => void this.catalogue.load({ nonBlocking: true }), {
       signal,
     })
-    // Before an open dialog keeps the key to itself
-    const press = (event: KeyboardEvent) => void (this.#place.hasKeys() && handleShortcutKeydown(this, event))
+    // Capture the event, since an open dialog would stop it
+    const press = (event: KeyboardEvent) =>
+      void (this.#pageOptions.acceptsShortcuts() && handleShortcutKeydown(this, event))
     document.addEventListener('keydown', press, { signal, capture: true })
   }
 
@@ -65,7 +66,7 @@ export class PresetsPage extends LivePresetsPage {
     if (!shown) return
     const { message, progress } = shown
     this.view.setLoading(true, message, { progress, nonBlocking: true })
-    clearTimeout(this.#silence)
-    this.#silence = setTimeout(() => this.sync.isSyncing || this.view.setLoading(false), silenceMs)
+    clearTimeout(this.#progressTimer)
+    this.#progressTimer = setTimeout(() => this.sync.isSyncing || this.view.setLoading(false), progressTimeoutMs)
   }
 }

@@ -17,36 +17,38 @@ import { ClosedVts } from './closed-vts.ts'
 import { allFolders, filteredLivePresets, folderChoices } from './folders.ts'
 import { followPresetAction, openModelRecolor } from './preset-actions.ts'
 import { cardSkeleton, renderCard } from './preset-card.ts'
-import { type ShellActs, type ShellContent, type ShellPicture, type Status, shellView } from './shell.ts'
+import { type ShellActions, type ShellContent, type ShellProps, type Status, shellView } from './shell.ts'
 import { summaryOf } from './summary.ts'
 import '../live-presets.css'
 
-export interface ScreenPlace {
+export interface ScreenOptions {
   readonly isEmbedded: boolean
-  /** Null while something else is shown there. */
-  place(): HTMLElement | null
+  /** Returns null while the container shows something else. */
+  container(): HTMLElement | null
 }
 
-/** Draws the live presets, and hands on what the user does with them. */
+/** Draws the page and handles its events. */
 export class PresetsScreen implements PresetsPageView {
   readonly #page: LivePresetsPage
-  readonly #place: ScreenPlace
+  readonly #options: ScreenOptions
   #isOpen = false
   #folder = allFolders
   #status: Status | null = null
   #preparing: Status | null = null
   #failure = ''
+  /** The list of presets at the time of the failure. */
+  #listAtFailure: readonly LivePresetSummary[] = []
   #canSync = true
   #closedVts: ClosedVts | undefined
-  /** Drawn again only when a preset or its state has changed, and not for each step of a download. */
+  /** Kept between redraws: the cards only change with the presets, not with each step of a download. */
   #cards: TemplateResult | null = null
 
-  constructor(page: LivePresetsPage, place: ScreenPlace) {
+  constructor(page: LivePresetsPage, container: ScreenOptions) {
     this.#page = page
-    this.#place = place
+    this.#options = container
   }
 
-  /** Nothing is drawn before: the user may never come here. */
+  /** Starts to draw the page. Before its first visit, nothing is drawn. */
   open(): void {
     this.#isOpen = true
     this.render()
@@ -55,8 +57,8 @@ export class PresetsScreen implements PresetsPageView {
 
   #watchVts(): ClosedVts {
     const vts = new ClosedVts(() => this.#draw())
-    const place = this.#place.isEmbedded ? null : this.#place.place()
-    if (place) vts.watchOver(place)
+    const container = this.#options.isEmbedded ? null : this.#options.container()
+    if (container) vts.watchOver(container)
     return vts
   }
 
@@ -66,11 +68,14 @@ export class PresetsScreen implements PresetsPageView {
     const folders = folderChoices(shownPresets)
     if (!folders.some(({ key }) => key === this.#folder)) this.#folder = allFolders
     const shown = filteredLivePresets(shownPresets, this.#folder)
-    this.#failure = ''
     this.#cards =
       shown.length > 0
         ? html`${repeat(shown, livePresetRuntimeKey, preset => renderCard(preset, cardFacts(this.#page, preset)))}`
         : null
+    // Keep the message until the presets are loaded again. Without cards, the page would otherwise say that there are
+    // none
+    const wasReloaded = this.#page.livePresets !== this.#listAtFailure
+    if (this.#cards || wasReloaded) this.#failure = ''
     this.#draw()
   }
 
@@ -89,6 +94,7 @@ export class PresetsScreen implements PresetsPageView {
 
   showError(message: string): void {
     this.#failure = message
+    this.#listAtFailure = this.#page.livePresets
     this.#draw()
   }
 
@@ -102,49 +108,54 @@ export class PresetsScreen implements PresetsPageView {
   }
 
   #draw(): void {
-    const place = this.#isOpen && this.#place.place()
-    if (!place) return
+    const container = this.#isOpen && this.#options.container()
+    if (!container) return
     const page = this.#page
-    const picture = {
-      isEmbedded: this.#place.isEmbedded,
-      vtsAway: this.#vtsAway,
-      summary: summaryOf(page),
+    const content = this.#content()
+    const isNotLoaded = content.kind === 'failed' && page.livePresets.length === 0
+    const props = {
+      isEmbedded: this.#options.isEmbedded,
+      vtsProblem: this.#vtsProblem,
+      summary: isNotLoaded ? '' : summaryOf(page),
       storage: this.#storage(),
       canSync: this.#canSync,
       status: this.#preparing ?? this.#status,
       folders: folderChoices(page.shownPresets),
       folder: this.#folder,
-      content: this.#content(),
+      content,
     }
-    render(shellView(picture, this.#acts), place)
+    render(shellView(props, this.#actions), container)
   }
 
-  /** The control panel tells of it by itself. */
-  get #vtsAway(): ShellPicture['vtsAway'] {
-    if (this.#place.isEmbedded) return null
+  /** Null in the control panel, which shows a missing VTube Studio itself. */
+  get #vtsProblem(): ShellProps['vtsProblem'] {
+    if (this.#options.isEmbedded) return null
     if (modelsPage.isVtsMissing) return 'missing'
-    // One that is being prepared may restart VTube Studio
+    // A preset in preparation may be restarting VTube Studio
     const isPreparing = this.#preparing !== null || stage.show?.isPlaying === false
     return this.#closedVts?.isClosed && !isPreparing ? 'closed' : null
   }
 
-  #storage(): ShellPicture['storage'] {
+  #storage(): ShellProps['storage'] {
     const isRead = this.#page.storageInfo !== null || !this.#status
     return isRead ? this.#page.storage.describe() : { text: i18n.t('livePresets.storageLoading'), isWarning: false }
   }
 
   #content(): ShellContent {
     const cards = this.#cards
-    if (this.#failure) return { kind: 'failed', message: inUserLanguage(this.#failure) }
+    if (this.#failure) {
+      const isStoreDisconnected = this.#page.storageInfo?.isDisconnected === true
+      return { kind: 'failed', message: inUserLanguage(this.#failure), isStoreDisconnected }
+    }
     if (cards) return { kind: 'cards', cards: guard([cards], () => cards) }
     return this.#status ? { kind: 'loading', cards: Array.from({ length: 4 }, cardSkeleton) } : { kind: 'empty' }
   }
 
-  readonly #acts: ShellActs = {
+  readonly #actions: ShellActions = {
     follow: event => this.#follow(event),
     hover: event => {
       playUnderPointer(event)
-      const { preset, action } = this.#meantBy(event)
+      const { preset, action } = this.#targetOf(event)
       if (preset && action === 'enable') this.#page.expectLivePreset(preset)
     },
     showFolder: key => {
@@ -164,13 +175,13 @@ export class PresetsScreen implements PresetsPageView {
   }
 
   #follow(event: MouseEvent): void {
-    const { preset, action } = this.#meantBy(event)
+    const { preset, action } = this.#targetOf(event)
     if (preset) void followPresetAction(this.#page, preset, action)
     else if (action === 'playback-cleanup-run') void this.#page.deactivateLivePreset()
     else if (action === 'playback-cleanup-settings') CPPlaybackCleanup.openSettingsDialog()
   }
 
-  #meantBy({ target }: MouseEvent) {
+  #targetOf({ target }: MouseEvent) {
     const button = (target as Element).closest<HTMLElement>('[data-action]')
     const card = button?.closest<HTMLElement>('[data-live-preset-id]')?.dataset
     const isMeant = ({ livePresetId, packageId }: LivePresetSummary) =>

@@ -3,26 +3,26 @@ import { emptyState } from '../../../components/empty-state.ts'
 import { icon } from '../../../components/icon.ts'
 import { features } from '../../../config/features.ts'
 import { i18n } from '../../../services/i18n.ts'
-import { type VtsAway, vtsBar } from '../../../vts-away/vts-away.ts'
+import { type VtsProblem, vtsProblemBar } from '../../../vts-away/vts-away.ts'
 import { accountPage } from '../../account/account-page.ts'
 import { accountName } from '../../account/signed-in.ts'
 import { CPPlaybackCleanup } from '../../control-panel/workflow/cleanup/playback-cleanup.ts'
 import { allFolders, type FolderChoice } from './folders.ts'
 import { shortText } from './short-text.ts'
 
-/** What goes on, in the last line of the page. */
+/** Content of the status row. */
 export interface Status {
   readonly message: string
   /** 0 to 100. */
   readonly percent: number
-  /** The cards cannot be used meanwhile. */
+  /** True if the cards can't be used until this is done. */
   readonly isBlocking: boolean
 }
 
-export interface ShellPicture {
+export interface ShellProps {
   readonly isEmbedded: boolean
-  /** Null where VTube Studio is there, or others tell of it. */
-  readonly vtsAway: VtsAway | null
+  /** Null if VTube Studio can be used, or if the control panel shows that it can't. */
+  readonly vtsProblem: VtsProblem | null
   readonly summary: string
   readonly storage: { readonly text: string; readonly isWarning: boolean }
   readonly canSync: boolean
@@ -35,12 +35,12 @@ export interface ShellPicture {
 export type ShellContent =
   | { readonly kind: 'cards' | 'loading'; readonly cards: unknown }
   | { readonly kind: 'empty' }
-  | { readonly kind: 'failed'; readonly message: string }
+  | { readonly kind: 'failed'; readonly message: string; readonly isStoreDisconnected: boolean }
 
-export interface ShellActs {
-  /** Gets the `data-action` of a button, and what it stands on. */
+export interface ShellActions {
+  /** Handles a click on a button by its `data-action` and its card. */
   follow(event: MouseEvent): void
-  /** Finds or starts VTube Studio. */
+  /** Starts VTube Studio, or lets the user choose its folder. */
   helpVts(): void
   refresh(): void
   openModelRecolor(): void
@@ -49,15 +49,15 @@ export interface ShellActs {
   importPackage(): void
   clearPackages(): void
   showFolder(key: string): void
-  /** The pointer comes to a card or leaves it. */
+  /** Called when the pointer enters or leaves a card. */
   hover(event: MouseEvent): void
 }
 
-export function shellView(picture: ShellPicture, acts: ShellActs): TemplateResult {
-  const { isEmbedded, summary, storage, status, content } = picture
+export function shellView(props: ShellProps, actions: ShellActions): TemplateResult {
+  const { isEmbedded, summary, storage, status, content } = props
   return html`
-    ${picture.vtsAway ? vtsBar(picture.vtsAway, acts.helpVts) : nothing}
-    <div class="live-presets ${isEmbedded ? 'is-embedded' : ''}" @click=${acts.follow}>
+    ${props.vtsProblem ? vtsProblemBar(props.vtsProblem, actions.helpVts) : nothing}
+    <div class="live-presets ${isEmbedded ? 'is-embedded' : ''}" @click=${actions.follow}>
       <header class="live-presets-head">
         <h1 class="page-title">${i18n.t('livePresets.title')}</h1>
         <div class="live-presets-facts">
@@ -65,16 +65,16 @@ export function shellView(picture: ShellPicture, acts: ShellActs): TemplateResul
           <span id="live-preset-storage-path" title=${storage.text} class=${storage.isWarning ? 'is-warning' : ''}>${storage.text}</span>
         </div>
         ${features.isGlobal() ? html`<p id="live-preset-global-notice">${i18n.t('livePresets.globalMaterialNotice')}</p>` : nothing}
-        <div class="live-presets-tools">${tools(picture.canSync, acts)}</div>
+        <div class="live-presets-tools">${tools(props.canSync, actions)}</div>
       </header>
       ${statusRow(status)}
-      <div class="segmented" id="live-preset-filters">${filters(picture, acts)}</div>
-      ${content.kind === 'empty' ? emptyNote(acts) : nothing}
+      <div class="segmented" id="live-preset-filters">${filters(props, actions)}</div>
+      ${content.kind === 'empty' ? emptyNote(actions) : nothing}
       <div id="live-preset-grid" ?hidden=${content.kind === 'empty'}
         style=${status?.isBlocking && content.kind === 'cards' ? 'opacity: 0.55' : ''}
-        @mouseover=${acts.hover} @mouseout=${acts.hover}>
+        @mouseover=${actions.hover} @mouseout=${actions.hover}>
         ${'cards' in content ? content.cards : nothing}
-        ${content.kind === 'failed' ? failure(content.message, acts) : nothing}
+        ${content.kind === 'failed' ? failure(content, actions) : nothing}
       </div>
     </div>
   `
@@ -82,63 +82,71 @@ export function shellView(picture: ShellPicture, acts: ShellActs): TemplateResul
 
 interface Tool {
   readonly id: string
-  readonly sign: TemplateResult
+  readonly iconView: TemplateResult
   readonly label: string
   readonly click: () => void
   readonly title?: string
   readonly isDisabled?: boolean
-  /** Rarely needed: only its sign is shown. */
+  /** True for a rarely used button, which shows only its icon. */
   readonly isSmall?: boolean
 }
 
-function tools(canSync: boolean, acts: ShellActs): TemplateResult {
+function tools(canSync: boolean, actions: ShellActions): TemplateResult {
   return html`
-    ${tool({ id: 'refresh', sign: icon('refresh-cw', '🔄'), label: i18n.t('livePresets.refresh'), click: acts.refresh })}
+    ${tool({ id: 'refresh', iconView: icon('refresh-cw', '🔄'), label: i18n.t('livePresets.refresh'), click: actions.refresh })}
     ${features.isEnabled('showAccountEntry') ? renderAccountButton() : nothing}
     ${tool({
       id: 'model-styles',
-      sign: icon('palette', '🎨'),
+      iconView: icon('palette', '🎨'),
       label: i18n.t('livePresets.openModelRecolor'),
       title: i18n.t('livePresets.openModelRecolorTitle'),
-      click: acts.openModelRecolor,
+      click: actions.openModelRecolor,
     })}
     ${CPPlaybackCleanup.renderControls('live-preset-cleanup-controls')}
     ${tool({
       id: 'remote-catalog',
-      sign: icon('arrow-down-up', '⇅'),
+      iconView: icon('arrow-down-up', '⇅'),
       label: i18n.t('livePresets.syncOfficialPackages'),
       isDisabled: !canSync,
-      click: acts.sync,
+      click: actions.sync,
     })}
     ${tool({
       id: 'storage',
-      sign: icon('hard-drive', '💾'),
+      iconView: icon('hard-drive', '💾'),
       label: i18n.t('livePresets.storageLocation'),
       title: i18n.t('livePresets.storageButtonTitle'),
       isSmall: true,
-      click: acts.chooseStorage,
+      click: actions.chooseStorage,
     })}
     ${tool({
       id: 'import-local',
-      sign: icon('package-plus', '📦'),
+      iconView: icon('package-plus', '📦'),
       label: i18n.t('livePresets.importLocalPackage'),
       isSmall: true,
-      click: acts.importPackage,
+      click: actions.importPackage,
     })}
     ${tool({
       id: 'clear-local',
-      sign: icon('package-x', '🧹'),
+      iconView: icon('package-x', '🧹'),
       label: i18n.t('livePresets.clearLocalPackages'),
       isSmall: true,
-      click: acts.clearPackages,
+      click: actions.clearPackages,
     })}
   `
 }
 
-function tool({ id, sign, label, click, title = label, isDisabled = false, isSmall = false }: Tool): TemplateResult {
+function tool({
+  id,
+  iconView,
+  label,
+  click,
+  title = label,
+  isDisabled = false,
+  isSmall = false,
+}: Tool): TemplateResult {
   return html`
     <button class="btn btn-ghost ${isSmall ? 'btn-icon' : ''}" id="btn-live-preset-${id}" type="button" title=${title}
-      ?disabled=${isDisabled} @click=${click}>${sign}${label}</button>
+      ?disabled=${isDisabled} @click=${click}>${iconView}${label}</button>
   `
 }
 
@@ -163,7 +171,7 @@ function statusRow(status: Status | null): TemplateResult {
   `
 }
 
-function filters({ folders, folder }: ShellPicture, { showFolder }: ShellActs): TemplateResult {
+function filters({ folders, folder }: ShellProps, { showFolder }: ShellActions): TemplateResult {
   return html`
     <button type="button" data-filter="all" aria-pressed=${folder === allFolders} @click=${() => showFolder(allFolders)}
     >${i18n.t('livePresets.filtersAll')}</button>
@@ -175,7 +183,7 @@ function filters({ folders, folder }: ShellPicture, { showFolder }: ShellActs): 
   `
 }
 
-function emptyNote({ sync }: ShellActs): TemplateResult {
+function emptyNote({ sync }: ShellActions): TemplateResult {
   return html`
     <div class="empty-state" id="live-preset-empty">
       <img src="assets/spot-link.svg" alt="" />
@@ -187,9 +195,18 @@ function emptyNote({ sync }: ShellActs): TemplateResult {
   `
 }
 
-function failure(message: string, { refresh }: ShellActs): TemplateResult {
+function failure(
+  { message, isStoreDisconnected }: Extract<ShellContent, { kind: 'failed' }>,
+  { refresh, chooseStorage }: ShellActions,
+): TemplateResult {
+  const button = (iconView: TemplateResult, text: string, click: () => void) => html`
+    <button class="btn" type="button" @click=${click}>${iconView}${i18n.t(text)}</button>
+  `
+  const otherFolder = isStoreDisconnected
+    ? button(icon('hard-drive', '💾'), 'livePresets.storageLocation', chooseStorage)
+    : nothing
   const action = html`
-    <button class="btn" type="button" @click=${refresh}>${icon('refresh-cw', '🔄')}${i18n.t('livePresets.refresh')}</button>
+    <div class="action-bar">${button(icon('refresh-cw', '🔄'), 'livePresets.refresh', refresh)}${otherFolder}</div>
   `
   return emptyState({ message, isError: true, action })
 }

@@ -1,4 +1,4 @@
-/** Says by dots that something was cut off. */
-export function shortText(text: string, most: number): string {
-  return text.length > most ? `${text.slice(0, most)}...` : text
+/** Cuts a long text off and adds dots. */
+export function shortText(text: string, maxLength: number): string {
+  return text.length > maxLength ? `${text.slice(0, maxLength)}...` : text
 }

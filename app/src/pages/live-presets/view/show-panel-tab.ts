@@ -1,6 +1,6 @@
 import type { Panel, TabId } from '../../control-panel/panel.ts'
 
-/** Brings a tab of the control panel to the user, whether the panel is open or not. */
+/** Shows a tab of the control panel, and opens the panel if needed. */
 export async function showPanelTab(panel: Panel, tab: TabId): Promise<void> {
   if (panel.isActive()) return panel._switchTab(tab)
   panel.currentTab = tab

@@ -1,15 +1,15 @@
 import { firstFilledText } from '../../../../../shared/records.ts'
-import type { CatalogueEntry, LivePresetSummary, PackageSummary } from '../../../../bridge/live-presets.ts'
+import type { CatalogEntry, LivePresetSummary, PackageSummary } from '../../../../bridge/live-presets.ts'
 import { i18n } from '../../../services/i18n.ts'
 
 interface Installed {
   readonly livePresets: readonly LivePresetSummary[]
   readonly packages: readonly PackageSummary[]
-  /** Those that could not be downloaded yet. */
-  readonly remotePackages: readonly CatalogueEntry[]
+  /** Packages that are not downloaded yet. */
+  readonly remotePackages: readonly CatalogEntry[]
 }
 
-/** Says what is installed, whatever the filter shows. */
+/** Returns the numbers of installed presets and packages. The selected folder doesn't matter. */
 export function summaryOf({ livePresets, packages, remotePackages }: Installed): string {
   const count = remotePackages.length
   return i18n.t('livePresets.summaryCount', {

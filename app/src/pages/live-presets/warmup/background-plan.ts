@@ -1,13 +1,14 @@
 import { firstFilledText, type UnknownRecord } from '../../../../../shared/records.ts'
 import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
 import { type Dependency, dependenciesOf, originalNames } from '../dependencies.ts'
-import { normalizeOfficialResourceId, protectedRuntimeCandidateNames } from '../install/live-assets.ts'
+import { fileNameIn } from '../install/asset-records.ts'
 import { isProtectedDependency } from '../install/protection.ts'
+import { withoutExtension } from '../rewriting/old-ids.ts'
 
-/** The backgrounds that a list of presets needs, each once. */
+/** All backgrounds that a list of presets needs, without duplicates. */
 export interface BackgroundWarmupPlan {
   readonly backgrounds: readonly Dependency[]
-  /** The same for the same backgrounds. */
+  /** Identifies the list: two lists with the same backgrounds have the same signature. */
   readonly signature: string
 }
 
@@ -17,8 +18,8 @@ export function buildBackgroundWarmupPlan(presets: readonly LivePresetSummary[])
     const key = keyOf(dependency)
     if (dependency.asset.domain === 'backgrounds' && !byKey.has(key)) byKey.set(key, dependency)
   }
-  const marks = [...byKey].map(([key, { asset }]) => `${key}|${isProtectedDependency(asset) ? 'protected' : 'plain'}`)
-  return { backgrounds: [...byKey.values()], signature: marks.sort().join('::') }
+  const entries = [...byKey].map(([key, { asset }]) => `${key}|${isProtectedDependency(asset) ? 'protected' : 'plain'}`)
+  return { backgrounds: [...byKey.values()], signature: entries.sort().join('::') }
 }
 
 function keyOf({ asset, listed }: Dependency): string {
@@ -32,18 +33,18 @@ function keyOf({ asset, listed }: Dependency): string {
 }
 
 export function areBackgroundsThere(plan: BackgroundWarmupPlan, present: readonly UnknownRecord[]): boolean {
-  const names = new Set(present.flatMap(namesOf).map(normalizeOfficialResourceId))
-  return plan.backgrounds.every(background => backgroundRuntimeCandidateIds(background).some(name => names.has(name)))
+  const names = new Set(present.flatMap(namesOf).map(comparableName))
+  return plan.backgrounds.every(background => possibleNames(background).some(name => names.has(name)))
 }
 
 function namesOf({ nameNoExt, fileName, id, name, filePath, linkTarget }: UnknownRecord): readonly unknown[] {
   return [nameNoExt, fileName, id, name, filePath, linkTarget]
 }
 
-/** Names under which VTube Studio may list it. */
-function backgroundRuntimeCandidateIds(background: Dependency): readonly string[] {
+/** Returns the names under which VTube Studio may list a background. */
+function possibleNames(background: Dependency): readonly string[] {
   const views: readonly UnknownRecord[] = [background.asset, background.listed]
-  const plain = views.flatMap(
+  const names = views.flatMap(
     ({ fileName, resolvedPayloadPath, payloadPath, installedResourceId, installedRuntimeName, assetId, title }) => [
       fileName,
       resolvedPayloadPath,
@@ -54,8 +55,11 @@ function backgroundRuntimeCandidateIds(background: Dependency): readonly string[
       title,
     ],
   )
-  const sealed = isProtectedDependency(background.asset)
-    ? protectedRuntimeCandidateNames('backgrounds', background)
-    : []
-  return [...sealed, ...[...originalNames(background), ...plain].map(normalizeOfficialResourceId)].filter(Boolean)
+  const ofProtected = background.asset.assetId.trim().replace(/[^\p{L}\p{N}_-]/gu, '_')
+  return [...originalNames(background), ...names, ofProtected].map(comparableName).filter(Boolean)
+}
+
+/** Removes the folder and extension, and ignores case. */
+function comparableName(name: unknown): string {
+  return withoutExtension(fileNameIn(firstFilledText(name))).toLowerCase()
 }

@@ -6,58 +6,60 @@ import type { Panel } from '../../control-panel/panel.ts'
 import type { DependencyInstaller } from '../install/installer.ts'
 import { areBackgroundsThere, type BackgroundWarmupPlan, buildBackgroundWarmupPlan } from './background-plan.ts'
 
-/** VTube Studio's own list is not asked again sooner. */
+/** Milliseconds until VTube Studio's list of backgrounds is checked again. */
 const backgroundWarmupCacheTtlMs = 10 * 60_000
 
 export interface WarmupResult {
-  /** What has changed in the control panel. */
+  /** Domains whose lists in the control panel have changed. */
   readonly refreshDomains: readonly string[]
 }
 
-interface WarmupParts {
+interface WarmupOptions {
   readonly presets: () => readonly LivePresetSummary[]
   readonly panel: () => Panel
   readonly installer: DependencyInstaller
-  /** It has begun or ended: no preset can start meanwhile. */
+  /** Called when the warm-up begins or ends. No preset can start in between. */
   readonly onChange: () => void
 }
 
 const nothingNew: WarmupResult = { refreshDomains: [] }
 
-/** Has the backgrounds of all presets in place before one is used: VTube Studio must restart only once for them. */
+/** Installs the backgrounds of all presets in advance, so that VTube Studio has to restart only once for them. */
 export class BackgroundWarmup {
-  readonly #parts: WarmupParts
+  readonly #options: WarmupOptions
   readonly #running = new SingleFlight<WarmupResult | null>()
   #verified = { signature: '', at: 0 }
 
-  constructor(parts: WarmupParts) {
-    this.#parts = parts
+  constructor(options: WarmupOptions) {
+    this.#options = options
   }
 
   get isRunning(): boolean {
     return this.#running.running
   }
 
-  /** Null when there is no preset, or when it failed. Never rejects. */
+  /**
+   * Installs missing backgrounds. Resolves to null if there are no presets or the installation failed. Never rejects.
+   */
   async kickoffLocalBackgroundWarmup(): Promise<WarmupResult | null> {
     if (this.#running.current) return this.#running.current
-    const presets = this.#parts.presets()
+    const presets = this.#options.presets()
     if (presets.length === 0) return null
     const plan = buildBackgroundWarmupPlan(presets)
     if (plan.backgrounds.length === 0 || this.#isFresh(plan)) return nothingNew
     const task = this.#running.run(() => this.#warmUp(plan, presets))
-    this.#parts.onChange()
+    this.#options.onChange()
     try {
       return await task
     } finally {
-      this.#parts.onChange()
+      this.#options.onChange()
     }
   }
 
   async #warmUp(plan: BackgroundWarmupPlan, presets: readonly LivePresetSummary[]): Promise<WarmupResult | null> {
     try {
       if (await this.#isReady(plan)) return nothingNew
-      const totals = await this.#parts.installer.installLivePresetDependenciesForList(presets, ['backgrounds'])
+      const totals = await this.#options.installer.installLivePresetDependenciesForList(presets, ['backgrounds'])
       await this.#isReady(plan)
       return totals
     } catch (error) {
@@ -74,7 +76,7 @@ export class BackgroundWarmup {
 
   async #listBackgrounds(): Promise<readonly UnknownRecord[]> {
     const answer = await apiService.cpListBackgrounds()
-    const listed = answer.success ? answer.backgrounds : this.#parts.panel().getTab('backgrounds')?._backgrounds
+    const listed = answer.success ? answer.backgrounds : this.#options.panel().getTab('backgrounds')?._backgrounds
     return (listed ?? []).map(background => ({ ...background }))
   }
 

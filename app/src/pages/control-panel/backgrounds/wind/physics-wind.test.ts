@@ -14,7 +14,6 @@ let wind: PhysicsWind
 
 beforeEach(() => {
   vi.useFakeTimers()
-  vi.spyOn(console, 'warn').mockImplementation(() => {})
   Object.assign(cpStateStore.state, blankState())
   bridge.reset({ cpPhysicsWind: { success: true } })
   wind = new PhysicsWind(() => {})
@@ -23,11 +22,10 @@ beforeEach(() => {
 afterEach(() => {
   expect(vi.getTimerCount()).toBe(0)
   vi.useRealTimers()
-  vi.restoreAllMocks()
 })
 
 const pass = (milliseconds: number) => vi.advanceTimersByTimeAsync(milliseconds)
-/** The force of each request since the last look; 0 is the one that stills the air. */
+/** Returns the force in each request since the last call. 0 ends the wind. */
 const sent = () => bridge.calls.splice(0).map(([, wind]) => (wind as PhysicsWindPayload).baseWind)
 const said = () => bridge.journal.splice(0).filter(text => text !== 'cpPhysicsWind')
 

@@ -13,24 +13,24 @@ import {
   CP_PHYSICS_WIND_ID,
   CP_PHYSICS_WIND_SETTINGS_KEY,
   normalizedWind,
+  noWind,
   type PhysicsWindSettings,
-  stillAir,
   windNamed,
   windPayload,
 } from './wind-settings.ts'
 
 /**
- * Lets wind blow through hair and clothes of the model. VTube Studio forgets it after a moment, so it is asked for again
- * and again: until the user switches it off, or for as long as a workflow wants it.
+ * Moves the model's hair and clothes as if by wind. VTube Studio ends it after a moment, so the request is repeated
+ * until the user switches the wind off, or for the duration of a workflow step.
  */
 export class PhysicsWind {
   #settings = normalizedWind(cpStateStore.getUi(CP_PHYSICS_WIND_SETTINGS_KEY))
   readonly #onChange: () => void
-  /** What the switch sends arrives in the order in which it was meant. */
+  /** Keeps requests for on and off in order. */
   readonly #requests = new ExclusiveGate()
-  #blowing: { readonly id: string; readonly run: AbortController } | null = null
-  /** VTube Studio takes what is sent. */
-  #isHeard = true
+  #running: { readonly id: string; readonly run: AbortController } | null = null
+  /** Whether VTube Studio has accepted the last request. */
+  #isAccepted = true
 
   constructor(onChange: () => void) {
     this.#onChange = onChange
@@ -40,51 +40,54 @@ export class PhysicsWind {
     return this.#settings
   }
 
-  /** Whether the user or a package has chosen it. Nobody has chosen what equals the defaults. */
+  /** Whether the settings differ from the defaults. */
   get isSet(): boolean {
-    const usual = normalizedWind({})
-    return Object.entries(usual).some(([member, value]) => this.#settings[member] !== value)
+    const defaults = normalizedWind({})
+    return Object.entries(defaults).some(([member, value]) => this.#settings[member] !== value)
   }
 
   get isOn(): boolean {
-    return this.#blowing !== null
+    return this.#running !== null
   }
 
-  /** Whether viewers see it. A wind that is on waits for a VTube Studio that is away. */
+  /** Whether viewers see the wind. If VTube Studio doesn't answer, the wind stays on and comes back later. */
   get isLive(): boolean {
-    return this.isOn && this.#isHeard
+    return this.isOn && this.#isAccepted
   }
 
   save(settings: unknown): void {
     this.#settings = normalizedWind(settings)
     cpStateStore.setUi(CP_PHYSICS_WIND_SETTINGS_KEY, this.#settings)
     this.#onChange()
-    const wind = this.#blowing && windNamed(this.#blowing.id, this.#settings)
+    const wind = this.#running && windNamed(this.#running.id, this.#settings)
     if (wind) void this.#send(wind)
   }
 
   async toggle(id: string): Promise<void> {
-    if (this.#blowing?.id === id) return this.stop()
+    if (this.#running?.id === id) return this.stop()
     this.stop({ silent: true })
     const wind = windNamed(id, this.#settings)
     if (!wind) return
     const run = new AbortController()
-    this.#blowing = { id, run }
-    this.#isHeard = true
+    this.#running = { id, run }
+    this.#isAccepted = true
     this.#onChange()
     const answer = await this.#send(wind)
     if (run.signal.aborted) return
     if (!answer.success) {
       this.#end()
-      return tellOfFailure(answer)
+      return showFailure(answer)
     }
     showSuccess(i18n.t('cp.backgrounds.windStarted', { name: inUserLanguage(wind.name) }), 'stage')
     void this.#keepBlowing(id, run.signal)
   }
 
-  /** An outage of VTube Studio is told once, and the wind comes back with it. Between two models there is nothing to tell. */
+  /**
+   * Repeats the request until `stop`. Shows one message per outage of VTube Studio, and none while it changes the
+   * model.
+   */
   async #keepBlowing(id: string, stop: AbortSignal): Promise<void> {
-    // The user may set another one meanwhile
+    // The user may change the settings meanwhile
     const wind = () => windNamed(id, this.#settings) ?? this.#settings
     const everyMs = () => Math.max(500, wind().updateIntervalSeconds * 1000)
     for (let next = performance.now() + everyMs(); ; next = Math.max(next + everyMs(), performance.now())) {
@@ -93,23 +96,23 @@ export class PhysicsWind {
       const answer = await this.#send(wind())
       if (stop.aborted) return
       const isFailure = !answer.success && !isNobodyOnStage(answer)
-      if (this.#isHeard === !isFailure) continue
-      this.#isHeard = !isFailure
+      if (this.#isAccepted === !isFailure) continue
+      this.#isAccepted = !isFailure
       this.#onChange()
-      if (isFailure) tellOfFailure(answer)
+      if (isFailure) showFailure(answer)
     }
   }
 
   stop({ silent = false }: { readonly silent?: boolean } = {}): void {
-    const wind = windNamed(this.#blowing?.id ?? CP_PHYSICS_WIND_ID, this.#settings)
+    const wind = windNamed(this.#running?.id ?? CP_PHYSICS_WIND_ID, this.#settings)
     this.#end()
-    if (wind) void this.#send(wind, stillAir)
+    if (wind) void this.#send(wind, noWind)
     if (!silent) showSuccess(i18n.t('cp.backgrounds.windStopped'), 'stage')
   }
 
   #end(): void {
-    this.#blowing?.run.abort()
-    this.#blowing = null
+    this.#running?.run.abort()
+    this.#running = null
     this.#onChange()
   }
 
@@ -117,7 +120,7 @@ export class PhysicsWind {
     return this.#requests.run(() => apiService.cpPhysicsWind(windPayload(wind, changes)))
   }
 
-  /** Blows for a while. It fades by itself when VTube Studio forgets the last request. */
+  /** Switches the wind on for the duration of a workflow step. It ends when VTube Studio drops the last request. */
   async apply(id: string, options: UnknownRecord): Promise<Result> {
     const wind = windNamed(id, this.#settings)
     if (!wind) return { success: false, error: 'physics wind preset not found' }
@@ -126,7 +129,7 @@ export class PhysicsWind {
     const end = performance.now() + seconds('durationSeconds') * 1000
     for (;;) {
       const answer = await apiService.cpPhysicsWind(windPayload(wind, options))
-      // A silence is soon over, and another model has its own hair
+      // VTube Studio may answer again, or have a model again, before the time is up
       const mayGoOn = answer.success || isConnectionLost(answer) || isNobodyOnStage(answer)
       if (!mayGoOn || performance.now() >= end) return answer
       await delay(seconds('updateIntervalSeconds') * 1000)
@@ -135,6 +138,6 @@ export class PhysicsWind {
   }
 }
 
-function tellOfFailure(answer: Result): void {
+function showFailure(answer: Result): void {
   showWarning(reasonOf(answer) || i18n.t('cp.backgrounds.windStartFailed'))
 }

@@ -12,7 +12,7 @@ import {
 
 export interface WindAnswer {
   readonly settings: PhysicsWindSettings
-  /** Key of what the user is told. */
+  /** Text key of the message to show. */
   readonly done: string
 }
 
@@ -34,7 +34,7 @@ const sliders: readonly WindSlider[] = [
   { member: 'overrideSeconds', label: 'cp.backgrounds.windOverride', min: 0.5, max: 5, step: 0.1, unit: ' s' },
 ]
 
-/** Undefined when the user backs out. */
+/** Asks for wind settings. Undefined if the user cancelled. */
 export function askForWind(settings: PhysicsWindSettings): Promise<WindAnswer | undefined> {
   let draft = onSliders(settings)
   return showModal<WindAnswer>({
@@ -88,7 +88,7 @@ function view(
   `
 }
 
-/** Values between two steps of a slider go to the nearer one, so that what is shown is what is saved. */
+/** Rounds the settings to the steps of the sliders, so that the saved values are those shown. */
 export function onSliders(settings: PhysicsWindSettings): PhysicsWindSettings {
   const values = sliders.map(({ member, min, step }) => {
     const steps = Math.round(Number(((settings[member] - min) / step).toFixed(6)))

@@ -4,7 +4,7 @@ import { i18n } from '../../../../services/i18n.ts'
 import type { PhysicsWind } from './physics-wind.ts'
 import { CP_PHYSICS_WIND_ID } from './wind-settings.ts'
 
-/** A switch with its own settings, which can also be dragged into a workflow. */
+/** Returns the switch for the wind, with a button for its settings. Can be dragged into a workflow. */
 export function windPill({
   settings,
   isOn,
@@ -17,7 +17,7 @@ export function windPill({
     <span class="cp-physics-wind" title=${i18n.t('cp.backgrounds.windHint', { wind, strength, duration })}>
       <span class="cp-toolbar-btn cp-physics-wind-pill ${isLive ? 'active' : ''}" role="button" tabindex="0" draggable="true"
         aria-pressed=${isOn} title=${title} data-cp-action="toggle-physics-wind" data-physics-wind-id=${CP_PHYSICS_WIND_ID}
-        data-wf-resource-id=${CP_PHYSICS_WIND_ID} data-wf-resource-type="physicsWind" @keydown=${press}
+        data-wf-resource-id=${CP_PHYSICS_WIND_ID} data-wf-resource-type="physicsWind" @keydown=${clickByKey}
       >${icon('wind', '💨')}${i18n.t('cp.backgrounds.windButton')}<button class="cp-action-btn" type="button"
         title=${settingsTitle} aria-label=${settingsTitle} data-cp-action="edit-physics-wind" data-cp-interactive="1"
       >${icon('settings', '⚙')}</button></span>
@@ -25,8 +25,8 @@ export function windPill({
   `
 }
 
-/** A button cannot hold another one, so this one answers the keys itself. */
-function press(event: KeyboardEvent): void {
+/** Handles the keys of the switch. It isn't a `button`, since it contains one. */
+function clickByKey(event: KeyboardEvent): void {
   if (event.target !== event.currentTarget || event.repeat || !['Enter', ' '].includes(event.key)) return
   event.preventDefault()
   ;(event.currentTarget as HTMLElement).click()

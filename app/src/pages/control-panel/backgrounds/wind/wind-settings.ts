@@ -1,30 +1,30 @@
 import { clamp } from '../../../../../../shared/numbers.ts'
-import { isRecord, type UnknownRecord } from '../../../../../../shared/records.ts'
+import { isRecord, trimmedText, type UnknownRecord } from '../../../../../../shared/records.ts'
 import type { PhysicsWindPayload } from '../../../../../bridge/control-panel.ts'
 import { numberOr } from '../../workflow/values.ts'
 
-/** The one wind that there is. */
+/** Resource id of the wind. */
 export const CP_PHYSICS_WIND_ID = 'physics_wind'
 export const CP_PHYSICS_WIND_SETTINGS_KEY = 'backgroundPhysicsWind'
 
-/** What the user can set. */
+/** Settings that the user can change. */
 export interface WindForce {
-  /** -100 to 100. */
+  /** Direction and force, from -100 to 100. */
   readonly baseWind: number
   readonly strength: number
   readonly windMultiplier: number
-  /** How long a step of a workflow blows. */
+  /** Duration of a workflow step. */
   readonly durationSeconds: number
-  /** From one request to the next. */
+  /** Time between two requests. */
   readonly updateIntervalSeconds: number
-  /** How long VTube Studio holds the wind of one request. */
+  /** Time after which VTube Studio ends the wind of one request. */
   readonly overrideSeconds: number
 }
 
 export interface PhysicsWindSettings extends UnknownRecord, WindForce {
   readonly id: string
   readonly name: string
-  /** How many groups of the model's physics it may move. */
+  /** Maximum number of the model's physics groups that the wind moves. */
   readonly maxGroups: number
 }
 
@@ -35,7 +35,7 @@ export const CP_PHYSICS_WIND_DEFAULT: PhysicsWindSettings = {
   maxGroups: 16,
 }
 
-/** Names that steps of older workflows have for a wind. */
+/** Winds that workflows of earlier versions refer to by id. */
 export const CP_PHYSICS_WIND_LEGACY_PRESETS: Readonly<Record<string, WindForce>> = {
   wind_breeze: force(28, 1.12, 8, 0.9, 1.4),
   wind_medium: force(55, 1.35, 10, 0.8, 1.4),
@@ -69,18 +69,18 @@ const limits = {
   maxGroups: [1, 64],
 } as const satisfies Readonly<Record<string, readonly [least: number, most: number]>>
 
-/** Completes settings of any origin. */
+/** Returns complete wind settings: missing values get the default, others are limited to the valid range. */
 export function normalizedWind(given: unknown): PhysicsWindSettings {
   const settings: UnknownRecord = isRecord(given) ? given : {}
   const value = (member: keyof typeof limits) => {
     const [least, most] = limits[member]
-    const usual = CP_PHYSICS_WIND_DEFAULT[member]
-    return clamp(numberOr(settings[member] ?? usual, usual), least, most)
+    const defaultValue = CP_PHYSICS_WIND_DEFAULT[member]
+    return clamp(numberOr(settings[member] ?? defaultValue, defaultValue), least, most)
   }
   return {
     ...settings,
     id: CP_PHYSICS_WIND_ID,
-    name: String(settings.name ?? '').trim() || CP_PHYSICS_WIND_DEFAULT.name,
+    name: trimmedText(settings.name) || CP_PHYSICS_WIND_DEFAULT.name,
     baseWind: value('baseWind'),
     strength: value('strength'),
     windMultiplier: value('windMultiplier'),
@@ -91,7 +91,7 @@ export function normalizedWind(given: unknown): PhysicsWindSettings {
   }
 }
 
-/** The wind that a step or button means; null for a name that no wind has. */
+/** Returns the wind with this id. Null if there is none. */
 export function windNamed(id: string, settings: PhysicsWindSettings): PhysicsWindSettings | null {
   const name = id.trim()
   if (name === '' || name === CP_PHYSICS_WIND_ID) return settings
@@ -99,7 +99,7 @@ export function windNamed(id: string, settings: PhysicsWindSettings): PhysicsWin
   return { ...settings, ...CP_PHYSICS_WIND_LEGACY_PRESETS[name], id: name }
 }
 
-/** Steps may ask for more than the sliders allow. */
+/** Returns the request to VTube Studio. Values of workflow steps may exceed the sliders' range. */
 export function windPayload(wind: PhysicsWindSettings, changes: UnknownRecord): Required<PhysicsWindPayload> {
   const value = (member: 'baseWind' | 'strength' | 'windMultiplier' | 'overrideSeconds' | 'maxGroups') =>
     numberOr(changes[member] ?? wind[member], wind[member])
@@ -113,4 +113,4 @@ export function windPayload(wind: PhysicsWindSettings, changes: UnknownRecord): 
   }
 }
 
-export const stillAir = { enabled: false, baseWind: 0, strength: 1, windMultiplier: 1, overrideSeconds: 0.6 } as const
+export const noWind = { enabled: false, baseWind: 0, strength: 1, windMultiplier: 1, overrideSeconds: 0.6 } as const

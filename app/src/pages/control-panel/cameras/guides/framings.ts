@@ -1,15 +1,15 @@
 import type { TextsByLanguage } from '../camera-record.ts'
 
-/** What a creator asks for and the users of a package match with their own model. */
+/** A section of the model that viewers should see. Users of a package match it with their own model. */
 export interface Framing {
   readonly layout: string
   readonly nameI18n: TextsByLanguage
   readonly hintI18n: TextsByLanguage
-  /** Other names by which cameras mean it. */
+  /** Other names of this framing in cameras. */
   readonly aliases: readonly string[]
 }
 
-/** The official framings by the ends of their keys. */
+/** The official framings. The key of each is its full key without the prefix `official:`. */
 export const framings: Readonly<Record<string, Framing>> = {
   close_face: {
     layout: 'close-face',

@@ -1,12 +1,12 @@
 import { isRecord, textOf, type UnknownRecord } from '../../../../../../shared/records.ts'
 import type { CameraRecord, TextsByLanguage } from '../camera-record.ts'
 import type { CameraPatch } from '../camera-store.ts'
-import { type GuidePose, isCustomised, normalizedPose, ownPose, usualPose } from './guide-pose.ts'
+import { defaultPose, type GuidePose, isCustomised, normalizedPose, ownPose } from './guide-pose.ts'
 import { type CameraGuideEntry, OfficialCameraGuides } from './official-guides.ts'
 
-/** What a creator says of a camera to those who will match it with their own model. */
+/** A creator's instructions for the users of a package, who match a camera with their own model. */
 export interface GuideDraft {
-  /** Of an official framing; empty for one of his own. */
+  /** Key of an official framing. Empty for a creator's own framing. */
   readonly officialGuideKey: string
   readonly i18n: { readonly nameI18n: TextsByLanguage; readonly hintI18n: TextsByLanguage }
   readonly guidePose: GuidePose
@@ -22,7 +22,7 @@ export function guideOf({ officialGuideKey }: Pick<GuideDraft, 'officialGuideKey
   return OfficialCameraGuides.resolve({ officialCameraKey: officialGuideKey })
 }
 
-/** An official framing whose figure was moved is edited as one of the creator's own. */
+/** Makes a draft from a saved camera. An official framing whose figure was moved becomes the creator's own framing. */
 export function draftOf(camera: CameraRecord): GuideDraft {
   const { cameraGuide } = camera
   const guide = OfficialCameraGuides.resolve(camera)
@@ -31,11 +31,11 @@ export function draftOf(camera: CameraRecord): GuideDraft {
   return {
     officialGuideKey: isCustomised(cameraGuide?.pose, guide) ? '' : officialKeyOf(guide),
     i18n: { nameI18n: { ...nameI18n, 'zh-CN': nameI18n['zh-CN'] || camera.name }, hintI18n },
-    guidePose: normalizedPose(cameraGuide?.pose, usualPose(guide)),
+    guidePose: normalizedPose(cameraGuide?.pose, defaultPose(guide)),
   }
 }
 
-/** Cameras from elsewhere may name a framing that does not exist here. */
+/** Returns an empty text for an imported camera whose framing does not exist here. */
 function officialKeyOf(guide: CameraGuideEntry | null): string {
   return guide && Object.hasOwn(OfficialCameraGuides.all, guide.key) ? guide.key : ''
 }
@@ -44,7 +44,7 @@ function textsIn(value: unknown): TextsByLanguage | null {
   return isRecord(value) ? value : null
 }
 
-/** Another framing, with its own place of the figure. It names only what the creator has not named himself. */
+/** Changes the framing and resets the figure's position. Texts that the creator has written are kept. */
 export function withGuide(draft: GuideDraft, officialGuideKey: string): GuideDraft {
   const guide = guideOf({ officialGuideKey })
   const { nameI18n, hintI18n } = draft.i18n
@@ -53,11 +53,11 @@ export function withGuide(draft: GuideDraft, officialGuideKey: string): GuideDra
     i18n: guide
       ? { nameI18n: filled(nameI18n, guide.nameI18n), hintI18n: filled(hintI18n, guide.hintI18n) }
       : draft.i18n,
-    guidePose: usualPose(guide),
+    guidePose: defaultPose(guide),
   }
 }
 
-/** A Chinese name that only repeats the camera's own goes along with it. */
+/** Changes the Chinese name together with the camera's name, if both were the same. */
 export function withCameraName(draft: GuideDraft, before: string, name: string): GuideDraft {
   const { nameI18n } = draft.i18n
   if (before === '' || nameI18n['zh-CN'] !== before) return draft
@@ -69,7 +69,7 @@ function filled(texts: TextsByLanguage, others: TextsByLanguage): TextsByLanguag
   return { ...others, ...Object.fromEntries(Object.entries(texts).filter(isOwn)) }
 }
 
-/** What an earlier framing has filled in. */
+/** Texts that come from an official framing, not from the creator. */
 const officialTexts = new Set<unknown>(
   Object.values(OfficialCameraGuides.all).flatMap(({ nameI18n, hintI18n }) => [
     ...Object.values(nameI18n),
@@ -77,27 +77,27 @@ const officialTexts = new Set<unknown>(
   ]),
 )
 
-/** Without spaces around them, and without those that say nothing. */
+/** Trims the texts and removes the empty ones. */
 function written(texts: TextsByLanguage): TextsByLanguage {
   const trimmed = Object.entries(texts).map(([language, text]) => [language, textOf(text).trim()])
   return Object.fromEntries(trimmed.filter(([, text]) => text !== ''))
 }
 
-/** As the creator leaves the dialog. Without a Chinese name the camera's own one is used. */
+/** Completes the draft when the creator closes the dialog. Without a Chinese name, the camera's own name is used. */
 export function finished(draft: GuideDraft, cameraName: string): GuideDraft {
   const { nameI18n, hintI18n } = draft.i18n
   const names = written({ ...nameI18n, 'zh-CN': textOf(nameI18n['zh-CN']).trim() || cameraName })
   return { ...draft, i18n: { nameI18n: names, hintI18n: written(hintI18n) } }
 }
 
-/** What the camera stores of it, for the package and for those who install it. */
+/** Returns the members of the camera record that store the draft. */
 export function guidePatch(draft: Partial<GuideDraft>, camera?: Pick<CameraRecord, 'source' | 'meta'>): CameraPatch {
   const { officialGuideKey = '', i18n = blankDraft.i18n, guidePose } = draft
   const guide = guideOf({ officialGuideKey })
-  const pose = guidePose && normalizedPose(guidePose, usualPose(guide))
+  const pose = guidePose && normalizedPose(guidePose, defaultPose(guide))
   const isTemplate = [camera?.source, camera?.meta?.source].includes('official_camera_template')
   return {
-    // Hints that the creator has emptied must not stay
+    // An empty record deletes the earlier hints
     ...(camera ? { bindingHintI18n: {} } : {}),
     ...(guide ? officialPatch(guide, i18n, pose) : ownPatch(i18n, pose)),
     ...(isTemplate ? { source: '' } : {}),

@@ -7,14 +7,14 @@ import { i18n } from '../../../../services/i18n.ts'
 import { guideDiagram } from './guide-diagram.ts'
 import { type GuideDraft, guideOf, withCameraName, withGuide } from './guide-draft.ts'
 import { OfficialCameraGuides } from './official-guides.ts'
-import { PoseHand } from './pose-hand.ts'
+import { PoseDrag } from './pose-drag.ts'
 
-/** A creator's part of the camera dialogs: the framing, and what it is called in each language. */
+/** The part of the camera dialog for creators: the framing, and its names and hints in each language. */
 export class GuideEditor {
   draft: GuideDraft
   #cameraName: string
   readonly #redraw: () => void
-  readonly #hand = new PoseHand(
+  readonly #poseDrag = new PoseDrag(
     () => this.draft.guidePose,
     guidePose => this.#change({ guidePose }),
   )
@@ -42,13 +42,13 @@ export class GuideEditor {
     return html`
       <div class="cp-cam-guide">
         ${field({ id: 'cp-camera-guide', label: i18n.t('cp.cameras.officialGuide'), control: choice })}
-        ${guideDiagram({ guide, pose, hand: guide ? null : this.#hand })}
+        ${guideDiagram({ guide, pose, poseDrag: guide ? null : this.#poseDrag })}
         ${guide ? this.#lock() : ''}
       </div>
     `
   }
 
-  /** An official framing is fixed until it becomes the creator's own. */
+  /** An official framing can't be changed until the creator makes it their own. */
   #lock(): TemplateResult {
     return html`
       <span class="field-hint">${i18n.t('cp.cameras.guideTemplateLocked')}</span>
@@ -88,7 +88,7 @@ export class GuideEditor {
     return field({ id, label, control })
   }
 
-  /** While the creator types the name of the camera. */
+  /** Call this while the creator types the camera's name. */
   rename(name: string): void {
     this.#change(withCameraName(this.draft, this.#cameraName, name))
     this.#cameraName = name

@@ -2,7 +2,7 @@ import { clamp } from '../../../../../../shared/numbers.ts'
 import { isRecord } from '../../../../../../shared/records.ts'
 import type { CameraGuideEntry } from './official-guides.ts'
 
-/** Where the reference figure stands in its frame, in percent of the frame: its centre, and its width. */
+/** Centre and width of the reference figure, in percent of the frame. */
 export interface GuidePose {
   readonly x: number
   readonly y: number
@@ -22,12 +22,12 @@ const poses: Readonly<Record<string, GuidePose>> = {
 
 export const ownPose: GuidePose = { x: 50, y: 82, scale: 52 }
 
-export function usualPose(guide: Guide): GuidePose {
+export function defaultPose(guide: Guide): GuidePose {
   const layout = guide?.layout ?? ''
   return (Object.hasOwn(poses, layout) && poses[layout]) || ownPose
 }
 
-/** What is missing or cannot be read is as in the fallback. */
+/** Missing and invalid numbers come from `fallback`. */
 export function normalizedPose(pose: unknown, fallback: GuidePose = ownPose): GuidePose {
   const given = isRecord(pose) ? pose : {}
   const value = (member: keyof GuidePose) => {
@@ -41,15 +41,15 @@ export function normalizedPose(pose: unknown, fallback: GuidePose = ownPose): Gu
   }
 }
 
-/** Whether a creator has moved the figure of an official framing. */
+/** Returns true if a creator has moved the figure of an official framing. */
 export function isCustomised(pose: unknown, guide: Guide): boolean {
   if (!guide || !isRecord(pose)) return false
-  const usual = usualPose(guide)
-  const given = normalizedPose(pose, usual)
-  return (['x', 'y', 'scale'] as const).some(member => Math.abs(given[member] - usual[member]) > 0.5)
+  const defaults = defaultPose(guide)
+  const given = normalizedPose(pose, defaults)
+  return (['x', 'y', 'scale'] as const).some(member => Math.abs(given[member] - defaults[member]) > 0.5)
 }
 
-/** The figure is drawn by these alone. */
+/** The CSS variables that position the figure. */
 export function styleOfPose({ x, y, scale }: GuidePose): string {
   const height = Math.min(2600, scale * 2.92)
   return `--guide-x: ${x}%; --guide-y: ${y}%; --guide-scale: ${scale}%; --guide-height: ${height}%`

@@ -1,13 +1,13 @@
-import { isRecord, recordOf, textOf, type UnknownRecord } from '../../../../../../shared/records.ts'
+import { isRecord, recordOf, textOf, trimmedText, type UnknownRecord } from '../../../../../../shared/records.ts'
 import { i18n } from '../../../../services/i18n.ts'
 import type { TextsByLanguage } from '../camera-record.ts'
 import { framings } from './framings.ts'
 
-/** An official framing, or the one that a camera brings along. */
+/** An official framing, or the framing that a camera contains. */
 export interface CameraGuideEntry extends UnknownRecord {
-  /** `official:half_body`; empty for a creator's own framing. */
+  /** For example `official:half_body`. Empty for a creator's own framing. */
   readonly key: string
-  /** The same without colons, for file names and the like. */
+  /** `key` without colons, for file names. */
   readonly safeKey: string
   readonly layout: string
   readonly nameI18n: TextsByLanguage
@@ -23,7 +23,7 @@ const registry: Readonly<Record<string, CameraGuideEntry>> = Object.fromEntries(
   }),
 )
 
-/** Words that many cameras carry and that say nothing of their framing. */
+/** Words that many cameras contain and that say nothing about their framing. */
 const genericWords = ['', 'live_preset', 'camera', 'cameras', 'official_camera', 'official_preset']
 
 const keysByWord = new Map(
@@ -33,27 +33,27 @@ const keysByWord = new Map(
   }),
 )
 
-/** Finds out which framing a camera stands for. */
+/** Finds the framing that a camera stands for. */
 export const OfficialCameraGuides = {
   all: registry,
 
-  /** The key that a text means; one that begins like an official key may still name no guide. */
+  /** Returns the key that a text means. A result with the prefix `official:` may still name no existing framing. */
   canonical(value: unknown): string {
-    const text = String(value ?? '').trim()
+    const text = trimmedText(value)
     const official = /^official[:_](.*)$/is.exec(text)
     if (official) return prefix + slugOf(official[1] ?? '')
     const slug = slugOf(text)
     return genericWords.includes(slug) ? '' : (keysByWord.get(slug) ?? slug)
   },
 
-  /** The text in the language, else in the first one that has it. */
+  /** Returns the text in the given language, or else in the first language that has one. */
   localized(texts: unknown, fallback = '', language: string = i18n.getLanguage()): string {
     if (!isRecord(texts)) return fallback
     const found = [language, 'zh-CN', 'en-US', 'ja-JP'].find(code => texts[code])
     return found === undefined ? fallback : textOf(texts[found])
   },
 
-  /** A framing that comes with a thing counts before all names and ids. */
+  /** Returns the framing of the first item that has one. A framing inside an item counts more than its names. */
   resolve(...items: readonly unknown[]): CameraGuideEntry | null {
     for (const item of items.filter(isRecord)) {
       const guide = [item.cameraGuide, item.guide].find(isRecord)
@@ -79,7 +79,7 @@ export const OfficialCameraGuides = {
   },
 }
 
-/** What the creator left out comes from the official framing of the same key. */
+/** Adds what the creator left out, from the official framing with the same key. */
 function completed(guide: UnknownRecord): CameraGuideEntry {
   const named = [guide.officialCameraKey, guide.id, guide.safeKey].find(name => name !== undefined && name !== null)
   const key = textOf(guide.key) || OfficialCameraGuides.canonical(named)
@@ -95,15 +95,22 @@ function completed(guide: UnknownRecord): CameraGuideEntry {
   }
 }
 
-/** By which an item may mean a framing, the surest first. */
+/** Returns the texts by which an item may name a framing, the most reliable first. */
 function namesOf(item: UnknownRecord): readonly unknown[] {
   const [raw, configData] = [recordOf(item.raw), recordOf(item.configData)]
   const registered = recordOf(recordOf(item.assetRegistry).configData)
-  const places = [item, item.meta, raw, raw.meta, configData, configData.meta, registered.meta]
-  return [...places.map(place => recordOf(place).officialCameraKey), item.id, item.name, item.title, raw.id, raw.name]
+  const records = [item, item.meta, raw, raw.meta, configData, configData.meta, registered.meta]
+  return [
+    ...records.map(record => recordOf(record).officialCameraKey),
+    item.id,
+    item.name,
+    item.title,
+    raw.id,
+    raw.name,
+  ]
 }
 
-/** Kana and signs only separate. */
+/** Replaces everything but Latin letters, digits and Chinese characters with underscores. */
 function slugOf(text: string): string {
   const words = text
     .trim()

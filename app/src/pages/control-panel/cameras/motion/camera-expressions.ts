@@ -2,8 +2,8 @@ import { ExclusiveGate } from '../../../../../../shared/async/exclusive-gate.ts'
 import type { CameraStage } from './camera-stage.ts'
 
 /**
- * Expressions that belong to a camera. VTube Studio only toggles them, so each change looks first, and no two run at once:
- * the second would undo the first. While VTube Studio does not tell what is on, nothing is changed.
+ * Turns the expressions of a camera on and off. Their hotkeys only toggle, so each change first asks which expressions
+ * are on, and only one change runs at a time. Nothing is changed while VTube Studio doesn't answer.
  */
 export class CameraExpressions {
   readonly #stage: CameraStage
@@ -13,17 +13,17 @@ export class CameraExpressions {
     this.#stage = stage
   }
 
-  /** Those that are on now, once earlier changes are through. */
-  active(): Promise<readonly string[]> {
-    return this.#gate.run(async () => (await this.#stage.activeExpressions()) ?? [])
+  /** Returns the files of the expressions that are on after earlier changes. Null when VTube Studio doesn't answer. */
+  active(): Promise<readonly string[] | null> {
+    return this.#gate.run(() => this.#stage.activeExpressions())
   }
 
-  /** Switches these on and leaves the others. */
+  /** Turns these expressions on and doesn't change any others. */
   add(files: readonly string[]): Promise<void> {
     return this.#change(active => files.filter(file => !active.includes(file)))
   }
 
-  /** Leaves these on and nothing else. */
+  /** Turns these expressions on and all others off. */
   restore(files: readonly string[]): Promise<void> {
     return this.#change(active => [
       ...active.filter(file => !files.includes(file)),

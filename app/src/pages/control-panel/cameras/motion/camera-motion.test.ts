@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { blankState } from '../../../../services/cp-state.ts'
 import { cpStateStore } from '../../../../services/cp-state-store.ts'
-import { tellElsewhere } from '../../../../utils/message-corner.ts'
+import { suppressMessages } from '../../../../utils/message-corner.ts'
 import { vtsEngine } from '../../settings/vts-engine.ts'
 import { BODY_TYPE_PRESETS } from '../body-types.ts'
 import { CameraStore } from '../camera-store.ts'
@@ -19,7 +19,6 @@ let motion: CameraMotion
 
 beforeEach(() => {
   vi.useFakeTimers()
-  for (const method of ['log', 'warn'] as const) vi.spyOn(console, method).mockImplementation(() => {})
   Object.assign(cpStateStore.state, blankState())
   bridge.reset()
   store = new CameraStore()
@@ -251,7 +250,7 @@ test('while VTube Studio is gone nothing is told as done', async () => {
   void motion.restoreCamera(camera)
   await pass(100)
   expect(said()).toEqual(['warning cp.camRestoreFailed'])
-  const tellAgain = tellElsewhere(() => true)
+  const tellAgain = suppressMessages(() => true)
   void motion.restoreCamera(camera)
   await pass(100)
   tellAgain()
@@ -262,7 +261,7 @@ test('while VTube Studio is gone nothing is told as done', async () => {
   said()
   stage.isGone = true
 
-  // What was known last must not make a camera seem reached
+  // The last known position must not make the camera count as reached
   void motion.restoreCamera(camera)
   await pass(5000)
   void motion.restoreCamera(instant, { failureText: 'No preview' })

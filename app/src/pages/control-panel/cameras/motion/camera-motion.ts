@@ -4,17 +4,17 @@ import { SingleFlight } from '../../../../../../shared/async/single-flight.ts'
 import { errorText, failure } from '../../../../../../shared/results.ts'
 import { i18n } from '../../../../services/i18n.ts'
 import { reasonOf } from '../../../../services/user-language.ts'
-import { isTold } from '../../../../utils/message-corner.ts'
+import { isSuppressed } from '../../../../utils/message-corner.ts'
 import { showSuccess, showWarning } from '../../../../utils/toast.ts'
 import type { CameraRecord } from '../camera-record.ts'
 import type { CameraStore } from '../camera-store.ts'
-import { distance, isWithin, type ModelPlacement, restingDistance, usualPlacement } from '../placement.ts'
+import { defaultPlacement, distance, isWithin, type ModelPlacement, restingDistance } from '../placement.ts'
 import { CameraExpressions } from './camera-expressions.ts'
 import type { CameraStage } from './camera-stage.ts'
-import { carryOut, confirmed, untilAtRest } from './model-move.ts'
-import { SeenModel } from './seen-model.ts'
+import { confirmed, moveModel, untilAtRest } from './model-move.ts'
+import { TrackedModel } from './tracked-model.ts'
 
-/** One camera, or the cameras of a folder in turn. */
+/** One run of a camera, or of all cameras in a folder. */
 interface CameraExecution {
   readonly source: 'camera' | 'folder'
   readonly targetId: string
@@ -23,14 +23,14 @@ interface CameraExecution {
 
 export interface CameraOnAir {
   readonly id: string
-  /** False once the model is there, while the folder goes on. */
+  /** False after the model has arrived, while the other cameras of the folder still follow. */
   readonly isMoving: boolean
 }
 
-export interface MoveWords {
-  /** In place of the usual one. */
+export interface MoveMessages {
+  /** Replaces the default message for a failure. */
   readonly failureText?: string
-  /** Only a failure is told. */
+  /** Shows a message only for a failure. */
   readonly silent?: boolean
 }
 
@@ -40,40 +40,37 @@ export type StopResult =
 export interface MotionParts {
   readonly store: CameraStore
   readonly stage: CameraStage
-  /** Something else runs now, or nothing. */
+  /** Called when a move starts or ends. */
   readonly onChange: () => void
 }
 
-/** Between two cameras of a folder. */
+/** Pause between two cameras of a folder. */
 const pauseMs = 100
 const settling = { limitMs: 420, everyMs: 70 }
 const resetSeconds = 0.3
 
-/**
- * Moves the model to cameras, one at a time. The newest request counts: what runs is stopped, and the next move begins
- * where the model has come to rest.
- */
+/** Moves the model to cameras, one at a time. A new request first stops the current move. */
 export class CameraMotion {
   readonly #parts: MotionParts
-  readonly #model: SeenModel
+  readonly #model: TrackedModel
   readonly #expressions: CameraExpressions
   readonly #requests = new Generation()
   readonly #stopping = new SingleFlight<StopResult>()
   #running: CameraExecution | null = null
-  /** Of the newest execution, also when it is over and only its answer is awaited. */
+  /** Aborts the newest move. Kept after the move, while VTube Studio's answer is still awaited. */
   #newest = new AbortController()
-  /** The newest request, while it waits for the model to come to rest. */
-  #waiting: Run | null = null
+  /** The newest request, while it waits for the model to stop. */
+  #pendingRequest: Run | null = null
   #camera: CameraOnAir | null = null
 
   constructor(parts: MotionParts) {
     this.#parts = parts
-    this.#model = new SeenModel(parts.stage)
+    this.#model = new TrackedModel(parts.stage)
     this.#expressions = new CameraExpressions(parts.stage)
   }
 
   get state(): 'idle' | 'running' | 'stopping' {
-    if (this.#running || this.#waiting?.current) return 'running'
+    if (this.#running || this.#pendingRequest?.current) return 'running'
     return this.#stopping.running ? 'stopping' : 'idle'
   }
 
@@ -85,13 +82,13 @@ export class CameraMotion {
     return this.#running?.source === 'folder' ? this.#running.targetId : null
   }
 
-  /** Where the model stands; null when VTube Studio does not tell. */
+  /** Returns the model's position. Null when VTube Studio doesn't answer. */
   look(): Promise<ModelPlacement | null> {
     return this.#model.look()
   }
 
-  /** Settles when the model is there, or when something else has taken over. Tells the user of a failure itself. */
-  async restoreCamera(cameraId: string, words: MoveWords = {}): Promise<void> {
+  /** Resolves when the model has arrived or another request has replaced this one. Shows a message if it fails. */
+  async restoreCamera(cameraId: string, words: MoveMessages = {}): Promise<void> {
     const { failureText = i18n.t('cp.camRestoreFailed'), silent = false } = words
     const camera = this.#parts.store.getCamera(cameraId)
     if (!camera) return
@@ -100,17 +97,17 @@ export class CameraMotion {
         const { answer } = await this.#moveTo(camera, stop, start)
         void answer.then(result => {
           if (stop.aborted) return
-          if (!result.success) tellOfFailure(failureText, reasonOf(result))
+          if (!result.success) showFailure(failureText, reasonOf(result))
           else if (!silent) showSuccess(i18n.t('cp.camRestored'), 'stage')
         })
       } catch (error) {
-        if (!stop.aborted) tellOfFailure(failureText, error)
+        if (!stop.aborted) showFailure(failureText, error)
       }
     })
   }
 
-  /** Settles when every camera of the folder has had its turn, or when something else has taken over. */
-  async runFolder(folderId: string, { silent = false }: MoveWords = {}): Promise<void> {
+  /** Resolves after all cameras of the folder, or when another request has replaced this one. */
+  async runFolder(folderId: string, { silent = false }: MoveMessages = {}): Promise<void> {
     const { store } = this.#parts
     const folder = store.getFolder(folderId)
     if (!folder) return
@@ -118,22 +115,22 @@ export class CameraMotion {
     if (members.length === 0) return showWarning(i18n.t('cp.folder.empty'))
     await this.#execute('folder', folderId, async (stop, start) => {
       const areAllDone = await this.#runMembers(members, stop, start)
-      const isTold = areAllDone && !stop.aborted && !silent
-      if (isTold) showSuccess(i18n.t('cp.cameras.folderDone', { name: folder.name }), 'stage')
+      const showsSuccess = areAllDone && !stop.aborted && !silent
+      if (showsSuccess) showSuccess(i18n.t('cp.cameras.folderDone', { name: folder.name }), 'stage')
     })
   }
 
   async #runMembers(members: readonly string[], stop: AbortSignal, start: ModelPlacement | null): Promise<boolean> {
-    let [place, areAllDone] = [start, true]
+    let [placement, areAllDone] = [start, true]
     for (const [index, cameraId] of members.entries()) {
       if (stop.aborted) break
       const camera = this.#parts.store.getCamera(cameraId)
       if (!camera) continue
-      const isDone = await this.#runMember(camera, stop, place)
+      const isDone = await this.#runMember(camera, stop, placement)
       areAllDone &&= isDone
       if (stop.aborted) break
       this.#show({ id: cameraId, isMoving: false })
-      place = await this.#model.look()
+      placement = await this.#model.look()
       if (index < members.length - 1) await waitFor(pauseMs, stop)
     }
     return areAllDone
@@ -146,7 +143,7 @@ export class CameraMotion {
       if (result.success || stop.aborted) return true
       throw new Error(reasonOf(result))
     } catch (error) {
-      if (!stop.aborted) tellOfFailure(i18n.t('cp.cameras.memberFailed', { name: camera.name }), error)
+      if (!stop.aborted) showFailure(i18n.t('cp.cameras.memberFailed', { name: camera.name }), error)
       return false
     }
   }
@@ -158,7 +155,7 @@ export class CameraMotion {
     if (!from) throw new Error('获取当前镜头位置失败')
     const { timeInSeconds: seconds, expressionIds: expressions } = camera
     const move = { from, isSeen: seen !== null, to: this.#placementFor(camera), seconds, expressions }
-    return carryOut(move, { model: this.#model, expressions: this.#expressions }, stop)
+    return moveModel(move, { model: this.#model, expressions: this.#expressions }, stop)
   }
 
   #placementFor(camera: CameraRecord): ModelPlacement {
@@ -171,9 +168,9 @@ export class CameraMotion {
     }
   }
 
-  /** Leaves the model where it is. Callers at the same moment share one stop. */
+  /** Stops the model where it is. Simultaneous calls share one stop. */
   stopCamera({ silent = false }: { readonly silent?: boolean } = {}): Promise<StopResult> {
-    const isWaiting = this.#waiting?.current === true
+    const isWaiting = this.#pendingRequest?.current === true
     this.#requests.cancel()
     return this.#halt(silent, isWaiting)
   }
@@ -189,9 +186,9 @@ export class CameraMotion {
   }
 
   async #freeze(wasRunning: boolean, isSilent: boolean): Promise<StopResult> {
-    const place = (await this.#model.look()) ?? this.#model.lastKnown
+    const placement = (await this.#model.look()) ?? this.#model.lastKnown
     if (!wasRunning) return { success: true, stopped: false }
-    const answer = place ? await this.#model.follow(place, 0) : failure('无法获取当前镜头位置')
+    const answer = placement ? await this.#model.follow(placement, 0) : failure('无法获取当前镜头位置')
     if (answer.success) {
       if (!isSilent) showSuccess(i18n.t('cp.cameras.stopped'), 'stage')
       return { success: true, stopped: true }
@@ -201,21 +198,21 @@ export class CameraMotion {
     return { success: false, error }
   }
 
-  /** Puts the model where VTube Studio puts a new one. */
+  /** Moves the model to VTube Studio's default position. */
   async resetCameraView(): Promise<void> {
     const request = this.#requests.begin()
-    await this.#takeOver(request)
+    await this.#stopCurrentMove(request)
     this.#parts.onChange()
     if (!request.current) return
     const stop = this.#newSignal()
-    const moved = await this.#parts.stage.move(usualPlacement, resetSeconds)
-    const answer = await confirmed(moved, { model: this.#model, to: usualPlacement, stop })
+    const moved = await this.#parts.stage.move(defaultPlacement, resetSeconds)
+    const answer = await confirmed(moved, { model: this.#model, to: defaultPlacement, stop })
     if (stop.aborted) return
     if (answer.success) showSuccess(i18n.t('cp.cameras.resetDone'), 'stage')
-    else tellOfFailure(i18n.t('cp.cameras.resetFailed'), reasonOf(answer))
+    else showFailure(i18n.t('cp.cameras.resetFailed'), reasonOf(answer))
   }
 
-  /** Another model is on stage: it has not been moved to the camera, which may be called again. */
+  /** Call this when another model was loaded: no camera is active any more, and the last one can be used again. */
   forgetCamera(): void {
     if (this.#running?.source === 'camera') this.#running = { ...this.#running, targetId: '' }
     this.#show(null)
@@ -228,7 +225,7 @@ export class CameraMotion {
   ): Promise<void> {
     if (this.#running?.source === source && this.#running.targetId === targetId) return
     const request = this.#requests.begin()
-    const start = this.state === 'idle' ? null : await this.#takeOver(request)
+    const start = this.state === 'idle' ? null : await this.#stopCurrentMove(request)
     if (!request.current) return
     const stop = this.#newSignal()
     this.#running = { source, targetId, stop }
@@ -246,9 +243,9 @@ export class CameraMotion {
     return this.#newest.signal
   }
 
-  /** Ends what runs. Gives the place where the model has come to rest, if it was on its way. */
-  async #takeOver(request: Run): Promise<ModelPlacement | null> {
-    this.#waiting = request
+  /** Stops the current move. Returns the position where the model has stopped, or null if it wasn't moving. */
+  async #stopCurrentMove(request: Run): Promise<ModelPlacement | null> {
+    this.#pendingRequest = request
     try {
       if (!this.#running) {
         await this.#stopping.current
@@ -256,11 +253,11 @@ export class CameraMotion {
       }
       await this.#halt(true)
       const halted = this.#model.lastKnown
-      const place = await this.#model.look()
-      if (place && halted && isWithin(distance(halted, place), restingDistance)) return place
+      const placement = await this.#model.look()
+      if (placement && halted && isWithin(distance(halted, placement), restingDistance)) return placement
       return await untilAtRest(this.#model, settling, new AbortController().signal)
     } finally {
-      if (this.#waiting === request) this.#waiting = null
+      if (this.#pendingRequest === request) this.#pendingRequest = null
     }
   }
 
@@ -277,8 +274,8 @@ export class CameraMotion {
   }
 }
 
-function tellOfFailure(message: string, reason: unknown): void {
+function showFailure(message: string, reason: unknown): void {
   console.warn('[CP:Cameras]', message, reason)
-  // A show goes on without VTube Studio, and its cameras would say so again and again
-  if (!isTold(errorText(reason))) showWarning(message)
+  // During a show without VTube Studio, each camera would show the same message again
+  if (!isSuppressed(errorText(reason))) showWarning(message)
 }

@@ -1,27 +1,27 @@
 import type { Result } from '../../../../../../shared/results.ts'
 import { apiService } from '../../../../services/api-service.ts'
-import { untilHeard } from '../../../../services/late-answer.ts'
+import { retryUntilAnswered } from '../../../../services/late-answer.ts'
 import type { Panel } from '../../panel.ts'
 import { type ModelPlacement, placementOf } from '../placement.ts'
 
-/** What a camera uses of VTube Studio. Nothing here rejects. */
+/** The functions of VTube Studio that cameras use. None of them rejects. */
 export interface CameraStage {
-  /** Null when VTube Studio does not tell. */
+  /** Null when VTube Studio doesn't answer. */
   placement(): Promise<ModelPlacement | null>
-  /** VTube Studio itself moves the model there, in at most 2 seconds. */
+  /** Lets VTube Studio move the model, in at most 2 seconds. */
   move(to: ModelPlacement, seconds: number): Promise<Result>
-  /** For one place after the other: those that a newer one overtakes are never sent. */
+  /** Sends one of many positions. It is dropped if a newer position arrives before it is sent. */
   follow(to: ModelPlacement, seconds: number): Promise<Result>
-  /** Files of the expressions that are on; null when VTube Studio does not tell. */
+  /** Files of the expressions that are on. Null when VTube Studio doesn't answer. */
   activeExpressions(): Promise<readonly string[] | null>
-  /** Switches an expression on or off. Without a hotkey for it, nothing happens. */
+  /** Turns an expression on or off. Does nothing if the expression has no hotkey. */
   toggleExpression(file: string): Promise<unknown>
 }
 
 export function liveCameraStage(panel: Pick<Panel, 'hotkeys'>): CameraStage {
   return {
     async placement() {
-      const answer = await untilHeard(() => apiService.cpGetModelPosition())
+      const answer = await retryUntilAnswered(() => apiService.cpGetModelPosition())
       return answer.success ? placementOf(answer) : null
     },
     move: (to, time) => apiService.cpMoveModel({ ...to, time }),

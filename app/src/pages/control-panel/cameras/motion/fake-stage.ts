@@ -1,20 +1,20 @@
 import type { Result } from '../../../../../../shared/results.ts'
-import { between, type ModelPlacement, usualPlacement } from '../placement.ts'
+import { between, defaultPlacement, type ModelPlacement } from '../placement.ts'
 import type { CameraStage } from './camera-stage.ts'
 
-/** For tests: a VTube Studio that moves its model evenly, on the clock of the test. */
+/** Simulates VTube Studio for tests: its model moves evenly, on the test's clock. */
 export class FakeStage implements CameraStage {
-  #from: ModelPlacement = usualPlacement
-  #to: ModelPlacement = usualPlacement
+  #from: ModelPlacement = defaultPlacement
+  #to: ModelPlacement = defaultPlacement
   #start = 0
   #durationMs = 0
   readonly expressions = new Set<string>()
-  /** Its connection is lost. */
+  /** Fails all requests, as after a lost connection. */
   isGone = false
-  /** It moves the model, and answers too late. */
+  /** Moves the model but fails the request, as if the answer came too late. */
   isBusy = false
   answerMs = 2
-  /** Everything that was sent, with its time. */
+  /** All moves that were sent, with their time. */
   readonly moves: {
     readonly at: number
     readonly to: ModelPlacement
@@ -29,8 +29,8 @@ export class FakeStage implements CameraStage {
     return share < 1 ? between(this.#from, this.#to, share) : this.#to
   }
 
-  put(place: Partial<ModelPlacement>): void {
-    this.#to = { ...usualPlacement, ...place }
+  put(placement: Partial<ModelPlacement>): void {
+    this.#to = { ...defaultPlacement, ...placement }
     this.#durationMs = 0
   }
 
@@ -40,11 +40,11 @@ export class FakeStage implements CameraStage {
   }
 
   move(to: ModelPlacement, seconds: number): Promise<Result> {
-    return this.#take(to, seconds, 'move')
+    return this.#startMove(to, seconds, 'move')
   }
 
   follow(to: ModelPlacement, seconds: number): Promise<Result> {
-    return this.#take(to, seconds, 'follow')
+    return this.#startMove(to, seconds, 'follow')
   }
 
   async activeExpressions(): Promise<readonly string[] | null> {
@@ -59,7 +59,7 @@ export class FakeStage implements CameraStage {
     if (!this.expressions.delete(file)) this.expressions.add(file)
   }
 
-  async #take(to: ModelPlacement, seconds: number, way: string): Promise<Result> {
+  async #startMove(to: ModelPlacement, seconds: number, way: string): Promise<Result> {
     this.moves.push({ at: performance.now(), to, seconds, way })
     if (!this.isGone) {
       this.#from = this.now

@@ -1,7 +1,7 @@
 import { waitFor, waitUntil } from '../../../../../../shared/async/exact-wait.ts'
-import { longestOwnMove } from '../../../../../../shared/own-moves.ts'
 import type { Result } from '../../../../../../shared/results.ts'
-import { seenLate } from '../../../../services/late-answer.ts'
+import { maxVtsMoveSeconds } from '../../../../../../shared/vts-moves.ts'
+import { findLateResult } from '../../../../services/late-answer.ts'
 import { vtsEngine } from '../../settings/vts-engine.ts'
 import {
   between,
@@ -14,30 +14,30 @@ import {
   unseenDistance,
 } from '../placement.ts'
 import type { CameraExpressions } from './camera-expressions.ts'
-import type { SeenModel } from './seen-model.ts'
+import type { TrackedModel } from './tracked-model.ts'
 
 export interface ModelMove {
   readonly from: ModelPlacement
-  /** False when `from` is only what was known last. */
+  /** False if `from` is only the last known position. */
   readonly isSeen: boolean
   readonly to: ModelPlacement
   readonly seconds: number
-  /** On while the model moves. If others were on before, those come back afterwards. */
+  /** Turned on while the model moves. Afterwards the earlier expressions are restored, if there were any. */
   readonly expressions: readonly string[]
 }
 
 export interface MoveEnd {
-  /** What VTube Studio says to the move. One that takes no time does not wait for it. */
+  /** VTube Studio's answer to the move. For a move that takes no time, it may still be pending. */
   readonly answer: Promise<Result>
 }
 
 interface MoveParts {
-  readonly model: SeenModel
+  readonly model: TrackedModel
   readonly expressions: CameraExpressions
 }
 
-/** Settles when the model stands where it should, or soon after the sign went up. */
-export async function carryOut(
+/** Moves the model. Resolves when it has arrived, or soon after `stop` was aborted. */
+export async function moveModel(
   move: ModelMove,
   { model, expressions }: MoveParts,
   stop: AbortSignal,
@@ -49,11 +49,16 @@ export async function carryOut(
   const seen = (answer: Promise<Result>) => answer.then(result => confirmed(result, { model, to, stop }))
   if (!isThere && seconds <= 0) return { answer: seen(model.move(to, 0)) }
 
-  // Both look at the expressions in turn, and the move waits for neither
+  // Both requests for the expressions run one after the other, and the move waits for neither
   const hasExpressions = move.expressions.length > 0
   const earlier = hasExpressions ? expressions.active() : null
-  const showing = hasExpressions ? expressions.add(move.expressions) : null
-  const answer = isThere ? nothingToDo : seconds <= longestOwnMove ? glide(model, move, stop) : film(model, move, stop)
+  // Change nothing if the earlier expressions are unknown, since they could not be restored
+  const showing = earlier?.then(before => (before ? expressions.add(move.expressions) : undefined))
+  const answer = isThere
+    ? nothingToDo
+    : seconds <= maxVtsMoveSeconds
+      ? moveByVts(model, move, stop)
+      : sendFrames(model, move, stop)
   await answer
   if (isThere) {
     await showing
@@ -68,25 +73,25 @@ export async function carryOut(
 const nothingToDo: Promise<Result> = Promise.resolve({ success: true })
 
 interface Aim {
-  readonly model: SeenModel
+  readonly model: TrackedModel
   readonly to: ModelPlacement
   readonly stop: AbortSignal
 }
 
 export async function confirmed(result: Result, { model, to, stop }: Aim): Promise<Result> {
   if (result.success) return result
-  const isThere = (place: ModelPlacement) => isWithin(distance(place, to), restingDistance)
-  const place = await seenLate(
+  const isThere = (placement: ModelPlacement) => isWithin(distance(placement, to), restingDistance)
+  const placement = await findLateResult(
     result,
     () => model.look(),
     isThere,
     () => stop.aborted,
   )
-  return place ? { success: true } : result
+  return placement ? { success: true } : result
 }
 
-/** VTube Studio moves the model by itself. */
-async function glide(model: SeenModel, { to, seconds }: ModelMove, stop: AbortSignal): Promise<Result> {
+/** Lets VTube Studio move the model. */
+async function moveByVts(model: TrackedModel, { to, seconds }: ModelMove, stop: AbortSignal): Promise<Result> {
   const answer = await model.move(to, seconds)
   await waitFor(seconds * 1000, stop)
   const everyMs = Math.min(90, Math.max(45, Math.round(Math.max(0.1, seconds) * 100)))
@@ -96,10 +101,10 @@ async function glide(model: SeenModel, { to, seconds }: ModelMove, stop: AbortSi
 }
 
 /**
- * Sends a place for each frame. Each is taken from the time that has passed, and not from the number of frames, so that a
- * busy machine leaves some out and the others still lie on the way.
+ * Sends a position for each frame. It depends on the time that has passed, not on the number of frames, so a busy
+ * computer skips frames without slowing the move.
  */
-async function film(model: SeenModel, { from, to, seconds }: ModelMove, stop: AbortSignal): Promise<Result> {
+async function sendFrames(model: TrackedModel, { from, to, seconds }: ModelMove, stop: AbortSignal): Promise<Result> {
   const rhythm = frameRhythm(vtsEngine.getInterval())
   const durationMs = seconds * 1000
   const threshold = frameThreshold(distance(from, to), durationMs, rhythm.everyMs)
@@ -110,23 +115,23 @@ async function film(model: SeenModel, { from, to, seconds }: ModelMove, stop: Ab
     await waitUntil(start + Math.min(nextFrame, durationMs), stop)
     if (stop.aborted) return nothingToDo
     passedMs = performance.now() - start
-    const place = between(from, to, Math.min(passedMs / durationMs, 1))
-    if (passedMs >= durationMs || isWithin(distance(last, place), threshold)) continue
-    last = place
-    void model.follow(place, rhythm.seconds)
+    const placement = between(from, to, Math.min(passedMs / durationMs, 1))
+    if (passedMs >= durationMs || isWithin(distance(last, placement), threshold)) continue
+    last = placement
+    void model.follow(placement, rhythm.seconds)
   }
   return model.follow(to, 0)
 }
 
-export interface Patience {
+export interface RestPoll {
   readonly limitMs: number
   readonly everyMs: number
 }
 
-/** Where the model has come to rest, or where it was seen last when the time is over. Null when it cannot be seen. */
+/** Returns the model's position once it stands still, or at the timeout. Null when VTube Studio doesn't answer. */
 export async function untilAtRest(
-  model: SeenModel,
-  { limitMs, everyMs }: Patience,
+  model: TrackedModel,
+  { limitMs, everyMs }: RestPoll,
   stop: AbortSignal,
 ): Promise<ModelPlacement | null> {
   const end = performance.now() + limitMs
@@ -137,10 +142,10 @@ export async function untilAtRest(
   }
   while (performance.now() < end && !stop.aborted) {
     await waitFor(everyMs, stop)
-    const place = await model.look()
-    if (!place) continue
-    if (isWithin(distance(last, place), restingDistance)) return place
-    last = place
+    const placement = await model.look()
+    if (!placement) continue
+    if (isWithin(distance(last, placement), restingDistance)) return placement
+    last = placement
   }
   return last
 }

@@ -3,11 +3,11 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 const { bridge } = await vi.hoisted(() => import('../../../../services/fake-bridge.ts'))
 
 import { itemOf, startItemsTest } from '../fake-items.ts'
-import { ItemStage } from '../item-stage.ts'
+import { ItemController } from '../item-controller.ts'
 import { getLoadSettings } from '../load-settings.ts'
 import { ItemPreview } from './item-preview.ts'
 import { dotAt, positionAt } from './position-pad.ts'
-import { formOf, placed, settingsIn } from './settings-form.ts'
+import { formOf, settingsIn, withPosition } from './settings-form.ts'
 
 beforeEach(() => {
   startItemsTest()
@@ -16,11 +16,10 @@ beforeEach(() => {
 afterEach(() => {
   vi.useRealTimers()
   vi.unstubAllGlobals()
-  vi.restoreAllMocks()
 })
 
 function previewOf(...onStage: readonly string[]): ItemPreview {
-  const stage = new ItemStage(() => {})
+  const stage = new ItemController(() => {})
   stage.known.items = [itemOf('fan.png', onStage)]
   return new ItemPreview(stage, 'fan.png', () => {})
 }
@@ -70,8 +69,8 @@ test('the pad reaches from corner to corner, and shows what lies beyond on its e
 })
 
 test('typed numbers stay as they are; an empty layer is none, and any new place is used', () => {
-  const form = placed(formOf(getLoadSettings('fan.png')), { positionX: 0.123456, rotation: '10.', order: '' })
+  const form = withPosition(formOf(getLoadSettings('fan.png')), { positionX: 0.123456, rotation: '10.', order: '' })
   expect(form.numbers).toMatchObject({ positionX: '0.123', rotation: '10.', order: '', fadeTime: '0.5' })
   expect(settingsIn(form)).toMatchObject({ useTransform: true, rotation: 10, order: null, size: 0.32 })
-  expect(settingsIn(placed(form, { size: '', order: '0' }))).toMatchObject({ size: 0.32, order: 0 })
+  expect(settingsIn(withPosition(form, { size: '', order: '0' }))).toMatchObject({ size: 0.32, order: 0 })
 })

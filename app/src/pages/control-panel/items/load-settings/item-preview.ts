@@ -2,75 +2,75 @@ import { SingleFlight } from '../../../../../../shared/async/single-flight.ts'
 import { apiService } from '../../../../services/api-service.ts'
 import { i18n } from '../../../../services/i18n.ts'
 import { reasonOf } from '../../../../services/user-language.ts'
+import type { ItemController } from '../item-controller.ts'
 import { ItemMover } from '../item-mover.ts'
-import type { ItemStage } from '../item-stage.ts'
 import type { ItemLoadSettings } from '../load-settings.ts'
 
-/** `connected`: viewers see every move. */
+/** `connected`: the item is loaded and follows the settings. */
 export type PreviewState = 'none' | 'loading' | 'connected' | 'failed'
 
-/** The item on stage while its settings are changed. It stays there as the user leaves it. */
+/** Loads an item as a preview while its settings are edited. The item stays loaded afterwards. */
 export class ItemPreview {
   state: PreviewState
   text: string
-  readonly #stage: ItemStage
+  readonly #items: ItemController
   readonly #fileName: string
   readonly #onChange: () => void
   readonly #loads = new SingleFlight<void>()
   readonly #mover = new ItemMover()
   #instanceId: string
 
-  constructor(stage: ItemStage, fileName: string, onChange: () => void) {
-    this.#stage = stage
+  constructor(items: ItemController, fileName: string, onChange: () => void) {
+    this.#items = items
     this.#fileName = fileName
     this.#onChange = onChange
-    this.#instanceId = stage.known.find(fileName)?.instances[0]?.instanceID ?? ''
+    this.#instanceId = items.known.find(fileName)?.instances[0]?.instanceID ?? ''
     this.state = this.#instanceId ? 'connected' : 'none'
     this.text = i18n.t(this.#instanceId ? 'cp.items.previewCurrentConnected' : 'cp.items.previewDisconnected')
   }
 
-  /** Brings the item on stage if it is not there, with the settings of this moment. */
+  /** Loads the item with the given settings, unless it is loaded already. */
   async connect(settings: ItemLoadSettings): Promise<'there' | 'new'> {
     if (this.#instanceId) return 'there'
     await this.#loads.run(() => this.#load(settings))
     return 'new'
   }
 
-  /** A new one takes the place of the one that is there. */
+  /** Loads the item again with the given settings, and replaces the loaded instance. */
   async renew(settings: ItemLoadSettings): Promise<void> {
     this.#instanceId = ''
     await this.connect(settings)
   }
 
-  /** Does nothing while there is no item to move. */
+  /** Moves the loaded item. Does nothing if it isn't loaded. */
   async move(settings: ItemLoadSettings): Promise<void> {
     if (!this.#instanceId) return
     const { positionX, positionY, rotation, order } = settings
     const size = Math.min(1, Math.max(0.01, settings.size))
-    const place = { positionX, positionY, size, rotation, ...(order === null ? {} : { order }) }
-    const outcome = await this.#mover.move(this.#instanceId, place)
-    if (outcome.kind === 'moved') this.#tell('connected', i18n.t('cp.items.previewSyncing'))
+    const position = { positionX, positionY, size, rotation, ...(order === null ? {} : { order }) }
+    const outcome = await this.#mover.move(this.#instanceId, position)
+    if (outcome.kind === 'moved') this.#setState('connected', i18n.t('cp.items.previewSyncing'))
     if (outcome.kind === 'failed') {
-      this.#tell('failed', i18n.t('cp.items.previewMoveFailed', { error: outcome.reason }))
+      this.#setState('failed', i18n.t('cp.items.previewMoveFailed', { error: outcome.reason }))
     }
   }
 
   async #load(settings: ItemLoadSettings): Promise<void> {
-    this.#tell('loading', i18n.t('cp.items.previewLoading'))
+    this.#setState('loading', i18n.t('cp.items.previewLoading'))
     const { useTransform, order, ...values } = settings
     const layer = order === null ? {} : { order }
-    const wish = { ...values, ...layer, fileName: this.#fileName, uniqueInstance: true }
-    const answer = await apiService.cpLoadItem(wish)
+    const request = { ...values, ...layer, fileName: this.#fileName, uniqueInstance: true }
+    const answer = await apiService.cpLoadItem(request)
     if (!answer.success) {
       const error = reasonOf(answer) || 'unknown'
-      return this.#tell('failed', i18n.t('cp.items.previewLoadFailed', { error }))
+      return this.#setState('failed', i18n.t('cp.items.previewLoadFailed', { error }))
     }
     this.#instanceId = answer.instanceID
-    this.#stage.noteLoaded(wish, answer)
-    this.#tell('connected', i18n.t('cp.items.previewConnected'))
+    this.#items.noteLoaded(request, answer)
+    this.#setState('connected', i18n.t('cp.items.previewConnected'))
   }
 
-  #tell(state: PreviewState, text: string): void {
+  #setState(state: PreviewState, text: string): void {
     this.state = state
     this.text = text
     this.#onChange()

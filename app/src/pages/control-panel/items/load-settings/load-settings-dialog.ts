@@ -4,56 +4,54 @@ import { Modal } from '../../../../components/modal.ts'
 import { slider } from '../../../../components/slider.ts'
 import { i18n } from '../../../../services/i18n.ts'
 import { showSuccess } from '../../../../utils/toast.ts'
-import type { ItemStage } from '../item-stage.ts'
+import type { ItemController } from '../item-controller.ts'
 import { layerName } from '../layers.ts'
 import { getLoadSettings, keepOffModel, setLoadSettings } from '../load-settings.ts'
 import { ItemPreview } from './item-preview.ts'
 import { dotAt, positionAt } from './position-pad.ts'
-import { type FormFlag, type FormNumber, formOf, placed, type SettingsForm, settingsIn } from './settings-form.ts'
+import { type FormFlag, type FormNumber, formOf, type SettingsForm, settingsIn, withPosition } from './settings-form.ts'
 
-/** Lets the user choose how an item comes on stage, with the item itself as the preview. */
-export function openLoadSettingsDialog(stage: ItemStage, fileName: string): void {
-  if (stage.known.find(fileName)) new LoadSettingsDialog(stage, fileName).open()
+/** Opens the dialog for an item's load settings, with the item in VTube Studio as the preview. */
+export function openLoadSettingsDialog(items: ItemController, fileName: string): void {
+  if (items.known.find(fileName)) new LoadSettingsDialog(items, fileName).open()
 }
 
 class LoadSettingsDialog {
-  readonly #stage: ItemStage
+  readonly #items: ItemController
   readonly #fileName: string
   readonly #preview: ItemPreview
   readonly #modal: Modal<'save'>
   #form: SettingsForm
 
-  constructor(stage: ItemStage, fileName: string) {
-    this.#stage = stage
+  constructor(items: ItemController, fileName: string) {
+    this.#items = items
     this.#fileName = fileName
     this.#form = formOf(getLoadSettings(fileName))
-    this.#preview = new ItemPreview(stage, fileName, () => this.#modal?.redraw())
+    this.#preview = new ItemPreview(items, fileName, () => this.#modal?.redraw())
     this.#modal = new Modal({ layer: 'cp-dialog-overlay', content: modal => this.#view(modal) })
   }
 
   async open(): Promise<void> {
     const answer = await this.#modal.open()
-    this.#stage.isDragged = false
+    this.#items.isDragged = false
     if (answer !== 'save') return
     const settings = { ...settingsIn(this.#form), useTransform: true }
     setLoadSettings(this.#fileName, settings)
     if (settings.unpinFromModel) keepOffModel(this.#fileName)
-    this.#stage.redraw()
+    this.#items.redraw()
     showSuccess(i18n.t('cp.items.loadSettingsSaved'))
   }
 
-  // What the user does
-
-  #place(change: Partial<Readonly<Record<FormNumber, number | string>>>): void {
-    this.#form = placed(this.#form, change)
+  #move(change: Partial<Readonly<Record<FormNumber, number | string>>>): void {
+    this.#form = withPosition(this.#form, change)
     this.#modal.redraw()
     void this.#preview.move(settingsIn(this.#form))
   }
 
-  /** With the item on stage, so that he sees what he does. */
-  async #placeSeen(change: Partial<Readonly<Record<FormNumber, number>>>): Promise<void> {
+  /** Changes the position, and loads the item if necessary, so that the user sees the change. */
+  async #moveLoaded(change: Partial<Readonly<Record<FormNumber, number>>>): Promise<void> {
     const connected = this.#preview.connect(settingsIn(this.#form))
-    this.#place(change)
+    this.#move(change)
     if ((await connected) === 'new') await this.#preview.move(settingsIn(this.#form))
   }
 
@@ -64,30 +62,28 @@ class LoadSettingsDialog {
       const position = () => positionAt(clientX, clientY, pad.getBoundingClientRect())
       if (type === 'pointerdown' && event.button === 0) {
         pad.setPointerCapture(pointerId)
-        this.#stage.isDragged = true
-        void this.#placeSeen(position())
-      } else if (type === 'pointermove' && pad.hasPointerCapture(pointerId)) this.#place(position())
-      else if (type === 'lostpointercapture') this.#stage.isDragged = false
+        this.#items.isDragged = true
+        void this.#moveLoaded(position())
+      } else if (type === 'pointermove' && pad.hasPointerCapture(pointerId)) this.#move(position())
+      else if (type === 'lostpointercapture') this.#items.isDragged = false
     },
   }
 
   #resize = (event: WheelEvent): void => {
     event.preventDefault()
     const size = settingsIn(this.#form).size + (event.deltaY < 0 ? 0.02 : -0.02)
-    void this.#placeSeen({ size: Math.min(1, Math.max(0.01, size)) })
+    void this.#moveLoaded({ size: Math.min(1, Math.max(0.01, size)) })
   }
 
   #turn = (event: WheelEvent): void => {
     event.preventDefault()
-    void this.#placeSeen({ rotation: Math.round(settingsIn(this.#form).rotation + (event.deltaY < 0 ? 5 : -5)) })
+    void this.#moveLoaded({ rotation: Math.round(settingsIn(this.#form).rotation + (event.deltaY < 0 ? 5 : -5)) })
   }
 
   #renew = async (): Promise<void> => {
     await this.#preview.renew(settingsIn(this.#form))
     await this.#preview.move(settingsIn(this.#form))
   }
-
-  // Drawing
 
   #view(modal: Modal<'save'>): TemplateResult {
     const { state } = this.#preview
@@ -141,12 +137,12 @@ class LoadSettingsDialog {
       <input class="input" type="number" step=${step} min=${max === undefined ? nothing : 0} max=${max ?? nothing}
         placeholder=${name === 'order' ? i18n.t('cp.items.defaultLayer') : nothing}
         .value=${live(this.#form.numbers[name])}
-        @input=${(event: Event) => this.#place({ [name]: (event.currentTarget as HTMLInputElement).value })}
+        @input=${(event: Event) => this.#move({ [name]: (event.currentTarget as HTMLInputElement).value })}
         @wheel=${name === 'rotation' ? this.#turn : nothing} />
     `
   }
 
-  /** A slider, and beside it the field that takes more than the slider reaches. */
+  /** Returns a slider, and a number field for values beyond the slider's range. */
   #slide(name: 'rotation' | 'order', key: string, reach: number): TemplateResult {
     const label = i18n.t(key)
     const value = settingsIn(this.#form)[name]
@@ -160,7 +156,7 @@ class LoadSettingsDialog {
           max: reach,
           value: Math.min(reach, Math.max(-reach, value ?? 0)),
           fromMiddle: true,
-          onInput: moved => void this.#placeSeen({ [name]: moved }),
+          onInput: moved => void this.#moveLoaded({ [name]: moved }),
         })}
       </label>
       <label class="field field-beside ${row}"><span>${label}</span>${this.#input(name, { step: 1 })}</label>
@@ -169,7 +165,7 @@ class LoadSettingsDialog {
 
   #pad(): TemplateResult {
     const { left, top } = dotAt(settingsIn(this.#form))
-    const picture = this.#stage.known.find(this.#fileName)?.thumbnailFileUrl
+    const image = this.#items.known.find(this.#fileName)?.thumbnailFileUrl
     const help = i18n.t('cp.items.positionHelp')
     const drag = this.#drag
     return html`
@@ -177,7 +173,7 @@ class LoadSettingsDialog {
         <div class="cp-position-pad" role="group" aria-label=${i18n.t('cp.items.positionPreviewControl')}
           @pointerdown=${drag} @pointermove=${drag} @lostpointercapture=${drag} @wheel=${this.#resize}>
           <span class="cp-position-dot" style="left: ${left}%; top: ${top}%" title=${help}>
-            ${picture ? html`<img src=${picture} alt="" draggable="false" />` : nothing}
+            ${image ? html`<img src=${image} alt="" draggable="false" />` : nothing}
           </span>
         </div>
         <span class="cp-preview-status" role="status">${this.#preview.text}</span>

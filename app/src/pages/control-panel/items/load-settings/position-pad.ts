@@ -1,4 +1,6 @@
-/** The pad shows VTube Studio's picture from -1 to 1 on both axes, with the middle of the stage in its own. */
+/**
+ * Position in VTube Studio's window, from -1 to 1 on both axes. The origin is the center of the window and of the pad.
+ */
 
 export interface Position {
   readonly positionX: number
@@ -14,7 +16,7 @@ export function positionAt(x: number, y: number, { left, top, width, height }: R
   }
 }
 
-/** Where the dot stands, in percent. What lies outside of the pad is shown on its edge. */
+/** Returns the position of the pad's dot in percent. Positions outside the pad are shown on its edge. */
 export function dotAt({ positionX, positionY }: Position): { readonly left: number; readonly top: number } {
   return { left: (withinPad(positionX) + 1) * 50, top: (1 - withinPad(positionY)) * 50 }
 }

@@ -3,7 +3,7 @@ import type { ItemLoadSettings } from '../load-settings.ts'
 export type FormNumber = 'positionX' | 'positionY' | 'size' | 'fadeTime' | 'rotation' | 'order'
 export type FormFlag = 'uniqueInstance' | 'useTransform' | 'locked' | 'unpinFromModel' | 'flipped'
 
-/** Load settings while they are edited. Numbers stay as they are typed. */
+/** Contents of the form for load settings. Numbers are kept as typed. */
 export interface SettingsForm {
   readonly numbers: Readonly<Record<FormNumber, string>>
   readonly flags: Readonly<Record<FormFlag, boolean>>
@@ -24,7 +24,7 @@ export function formOf(settings: ItemLoadSettings): SettingsForm {
   }
 }
 
-/** What stands in an empty field counts as not said. */
+/** Returns the settings in a form. Empty and invalid fields get the default value. */
 export function settingsIn({ numbers, flags }: SettingsForm): ItemLoadSettings {
   const number = (name: FormNumber) => (numbers[name].trim() === '' ? Number.NaN : Number(numbers[name]))
   const or = (value: number, otherwise: number) => (Number.isFinite(value) ? value : otherwise)
@@ -40,8 +40,8 @@ export function settingsIn({ numbers, flags }: SettingsForm): ItemLoadSettings {
   }
 }
 
-/** Whoever changes where an item stands wants it to stand there. */
-export function placed(
+/** Changes the position in a form, and switches on `useTransform`, so that the position is used. */
+export function withPosition(
   form: SettingsForm,
   change: Partial<Readonly<Record<FormNumber, number | string>>>,
 ): SettingsForm {

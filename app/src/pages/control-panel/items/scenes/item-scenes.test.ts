@@ -1,5 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 
+vi.mock('../../live/ask-before-restart.ts', () => ({ askBeforeRestart: async () => false }))
+
 const { bridge } = await vi.hoisted(() => import('../../../../services/fake-bridge.ts'))
 
 vi.mock('../../../../utils/toast.ts')
@@ -57,6 +59,14 @@ test('a saved scene takes along what others need to show it', async () => {
   ])
 })
 
+test('a click that would restart VTube Studio does nothing when the user refuses', async () => {
+  bridge.answers.cpPrepareItemScene = noHotkey
+  status = { ...cleanStatus, needsReload: true, needsRestart: true }
+  const click = player.apply('tea', { step: sceneResource(scene), isClick: true })
+  expect(await click).toEqual({ success: false, cancelled: true })
+  expect(bridge.journal).not.toContain('reload')
+})
+
 test('a model without the key gets it, and the scene is tried once more, not again and again', async () => {
   bridge.answers.cpPrepareItemScene = [noHotkey, { success: true }]
   status = { ...cleanStatus, needsReload: true }
@@ -85,7 +95,8 @@ test('a step without a scene touches nothing; scenes come one after the other', 
 
 test('a second click joins the first; a scene that is gone says so', async () => {
   const resolve = vi.fn(() => sceneResource(scene))
-  const runs = new SceneRuns({ player, refresh: async () => false, resolve, onChange: () => {} })
+  const stage = { layersOnStage: () => [], noteRemoved: () => {} }
+  const runs = new SceneRuns({ ...stage, player, refresh: async () => false, resolve, onChange: () => {} })
   bridge.answers.cpPrepareItemScene = { success: true }
   const [one, other] = [runs.run('tea'), runs.run('other')]
   expect(runs.sceneId).toBe('tea')
@@ -117,11 +128,11 @@ test.each([
 })
 
 test.each([
-  ['Web Item source escapes the VTS Items root', 'Files of this scene must be in the VTS Items folder'],
+  ['Web Item source escapes the VTS Items root', 'The files of this scene must be in VTube Studio’s Items folder'],
   ['unsupported Item Scene file version 1.30', 'This scene is from a VTube Studio version that is not supported yet'],
   ['failed to read JSON: file is missing', 'The file of this scene cannot be read'],
   ['Item Scene source does not exist: hat.png', 'A file that this scene uses is missing'],
-  ['', 'A check of what this scene needs has failed'],
+  ['', 'Something that this scene needs is missing'],
 ])('"%s" means: %s', (validationError, summary) => {
   expect(validationSummary(validationError)).toBe(summary)
 })

@@ -6,8 +6,8 @@ import type { CPWorkflowItemsTab } from '../workflow-items-tab.ts'
 import { ItemSceneEditorDialog, type SceneEditorEdit } from './scene-editor-dialog.ts'
 
 /**
- * Changes a scene in VTube Studio's own file. One that VTube Studio has saved meanwhile is never written over.
- * `isAwaited`: it takes a moment to read the file, and the user may have gone elsewhere.
+ * Opens the editor for a scene in VTube Studio's own file. Changes that VTube Studio has saved meanwhile are never
+ * overwritten. `isAwaited`: whether the user still waits for the editor once the file was read.
  */
 export async function openItemSceneEditor(
   tab: CPWorkflowItemsTab,

@@ -5,22 +5,28 @@ import { icon } from '../../../../components/icon.ts'
 import { i18n } from '../../../../services/i18n.ts'
 import { validationSummary } from './scene-outcome.ts'
 
-interface SceneWork {
+interface SceneState {
+  readonly isOnStage: boolean
   readonly isLoading: boolean
-  /** Its settings are being read. */
+  /** Whether the scene's file is being read for the editor. */
   readonly isOpening: boolean
 }
 
 /**
- * A scene as the user saved it in VTube Studio. One that cannot be shown says why, and its layers can be mended. For the
- * first one the model gets a hotkey, and leaves the stage for it, which is read before the click.
+ * Shows a scene that the user has saved in VTube Studio. A scene that can't be loaded says why, and its layers can be
+ * repaired. The first scene of a model needs a hotkey, for which the model is reloaded; the card says so before the click.
  */
-export function sceneCard(scene: ItemSceneRecord, { isLoading, isOpening }: SceneWork): TemplateResult {
+export function sceneCard(scene: ItemSceneRecord, { isOnStage, isLoading, isOpening }: SceneState): TemplateResult {
   const { sceneKey, name, publishable, validationError, runtimeCapabilityReady, runtimeCapabilityReason } = scene
-  const needsHotkey = publishable && !runtimeCapabilityReady
-  const status = publishable ? i18n.t('cp.items.sceneReady') : validationSummary(validationError)
-  const hotkeyHint = runtimeCapabilityReady ? '' : i18n.t('cp.items.sceneRuntimeUnavailable')
-  const classes = { 'is-loading': isLoading, 'is-warning': needsHotkey, 'is-invalid': !publishable }
+  const needsHotkey = publishable && !runtimeCapabilityReady && !isOnStage
+  const status = statusOf(scene, isOnStage)
+  const hotkeyHint = runtimeCapabilityReady || isOnStage ? '' : i18n.t('cp.items.sceneRuntimeUnavailable')
+  const classes = {
+    active: isOnStage,
+    'is-loading': isLoading,
+    'is-warning': needsHotkey,
+    'is-invalid': !publishable && !isOnStage,
+  }
   return html`
     <article class="cp-card cp-item-card cp-item-scene-card ${classMap(classes)}" tabindex="0" draggable=${publishable}
       data-item-scene-id=${sceneKey}
@@ -30,6 +36,7 @@ export function sceneCard(scene: ItemSceneRecord, { isLoading, isOpening }: Scen
       data-wf-disabled=${publishable ? nothing : 'true'}
       aria-disabled=${publishable ? nothing : 'true'}
       aria-busy=${isLoading ? 'true' : nothing}
+      aria-current=${isOnStage ? 'true' : nothing}
       aria-label=${status}
       title=${[validationError || status, hotkeyHint].filter(Boolean).join(' · ')}
       data-validation-error=${validationError}
@@ -49,8 +56,17 @@ export function sceneCard(scene: ItemSceneRecord, { isLoading, isOpening }: Scen
   `
 }
 
+function statusOf({ publishable, validationError }: ItemSceneRecord, isOnStage: boolean): string {
+  if (isOnStage) return i18n.t('cp.items.sceneOnStage')
+  return publishable ? i18n.t('cp.items.sceneReady') : validationSummary(validationError)
+}
+
 function layersOf({ itemCount, webItemCount, pinnedItemCount }: ItemSceneRecord): string {
-  return [i18n.t('cp.items.sceneItems', { count: itemCount }), `${webItemCount} Web`, `${pinnedItemCount} Pin`].join(
-    ' · ',
-  )
+  return [
+    i18n.t('cp.items.sceneItems', { count: itemCount }),
+    webItemCount > 0 ? i18n.t('cp.items.sceneWebItems', { count: webItemCount }) : '',
+    pinnedItemCount > 0 ? i18n.t('cp.items.scenePinnedItems', { count: pinnedItemCount }) : '',
+  ]
+    .filter(Boolean)
+    .join(' · ')
 }

@@ -11,11 +11,11 @@ import { sceneCard } from './scene-card.ts'
 import type { ScenePlayer } from './scene-player.ts'
 import { SceneRuns } from './scene-runs.ts'
 
-/** The cards of saved scenes, and what a click on them does. */
+/** Draws the cards of saved scenes, and handles clicks on them. */
 export class SceneCards {
   readonly #tab: CPWorkflowItemsTab
   readonly #runs: SceneRuns
-  /** The scene whose editor is about to open. */
+  /** Id of the scene whose editor is being opened. */
   #editedId: string | null = null
 
   constructor(tab: CPWorkflowItemsTab, player: ScenePlayer) {
@@ -24,22 +24,24 @@ export class SceneCards {
       player,
       refresh: () => tab.refreshWorkflowItemScenes(),
       resolve: id => tab.resolveWorkflowResource(id, 'itemScene'),
+      layersOnStage: id => tab.layersOfScene(id),
+      noteRemoved: layers => tab.noteLayersRemoved(layers),
       onChange: () => tab.redraw(),
     })
   }
 
-  /** Settles when the scene that is on its way has come, whoever wants it; null if none is. */
-  get coming(): Promise<unknown> | null {
-    return this.#runs.coming
+  /** Settles when the scene that is loading has finished, whoever loads it. Null if none is loading. */
+  get loading(): Promise<unknown> | null {
+    return this.#runs.loading
   }
 
-  /** All by themselves, by name. */
+  /** Returns the scenes as the tab's only content, sorted by name. */
   grid(scenes: readonly ItemSceneRecord[]): TemplateResult {
     if (scenes.length === 0) return emptyState({ icon: 'shapes', message: this.#tab.t('cp.items.noItemScenes') })
     return this.#cards(scenes.toSorted((one, other) => byName.compare(one.name, other.name)))
   }
 
-  /** Below the items. */
+  /** Returns the scenes as a section below the items. */
   section(scenes: readonly ItemSceneRecord[]): TemplateResult {
     return html`
       <div class="cp-grid-divider"></div>
@@ -53,13 +55,14 @@ export class SceneCards {
   #cards(scenes: readonly ItemSceneRecord[]): TemplateResult {
     const card = (scene: ItemSceneRecord) =>
       sceneCard(scene, {
+        isOnStage: this.#tab.layersOfScene(scene.sceneKey).length > 0,
         isLoading: scene.sceneKey === this.#runs.sceneId,
         isOpening: scene.sceneKey === this.#editedId,
       })
     return html`<div class="cp-grid-cards">${repeat(scenes, ({ sceneKey }) => sceneKey, card)}</div>`
   }
 
-  /** Null for a click that is for nobody here. */
+  /** Returns the handler of a click. Null if the click isn't on a scene. */
   workOfClick(target: HTMLElement): (() => unknown) | null {
     const card = target.closest<HTMLElement>('.cp-item-scene-card')
     const id = card?.dataset.itemSceneId
@@ -70,18 +73,18 @@ export class SceneCards {
     return isInvalid ? () => showWarning(card.ariaLabel ?? '') : () => this.#runs.run(id)
   }
 
-  /** Of several clicks the last one counts. */
+  /** Opens the editor of a scene. After several clicks, only the last scene's editor opens. */
   async #edit(id: string): Promise<void> {
     const tab = this.#tab
-    this.#turnTo(id)
+    this.#setEdited(id)
     try {
       await openItemSceneEditor(tab, id, () => this.#editedId === id && tab.isShown() && tab.cp.isActive())
     } finally {
-      if (this.#editedId === id) this.#turnTo(null)
+      if (this.#editedId === id) this.#setEdited(null)
     }
   }
 
-  #turnTo(editedId: string | null): void {
+  #setEdited(editedId: string | null): void {
     this.#editedId = editedId
     this.#tab.redraw()
   }

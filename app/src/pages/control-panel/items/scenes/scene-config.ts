@@ -1,13 +1,13 @@
-import { isRecord, recordOf, type UnknownRecord } from '../../../../../../shared/records.ts'
-import { asText, isPortableTemplate, runtimeSlot } from './portable-template.ts'
+import { isRecord, recordOf, trimmedText, type UnknownRecord } from '../../../../../../shared/records.ts'
+import { isPortableTemplate, runtimeSlot } from './portable-template.ts'
 import { type SceneVerdict, verdictOf } from './scene-verdict.ts'
 
-/** What VTube Studio is to show, in the one shape that the backend takes. Members that only others know stay in it. */
+/** An item scene in the form that the backend accepts. Unknown members are kept. */
 export interface ItemSceneConfig extends UnknownRecord {
   readonly type: string
-  /** The layers, independent of any computer. */
+  /** Layers of the scene, without anything specific to one computer. */
   readonly template: UnknownRecord
-  /** Where the file of each layer lies here. */
+  /** Path of each layer's file on this computer. */
   readonly bindings: readonly unknown[]
   /** False leaves out the layers that are pinned to a model. */
   readonly includeModelSpecific: boolean
@@ -16,19 +16,22 @@ export interface ItemSceneConfig extends UnknownRecord {
   readonly runtimeSceneName: string
   readonly runtimeSceneGroup: string
   readonly optionalCapability: string
-  /** The files are found by their paths within this computer's own Items folder. */
+  /** Finds files by their paths within this computer's Items folder. */
   readonly allowSourceRelativeBindings: boolean
-  /** What the user has set for single layers on this computer. */
+  /** The user's changes to single layers. */
   readonly itemOverrides: UnknownRecord | null
 }
 
 export const sceneCapability = 'vts_item_scene_1_35_10'
 
-/** Reads item scenes in every shape in which workflows, packages and shares hold them. Nothing is copied. */
+/**
+ * Reads item scenes from workflows, packages and shares, which store them in different forms. Returns the original
+ * objects, not copies.
+ */
 export const ItemSceneConfigProtocol = {
   isPortableTemplate,
 
-  /** Null where there is no template. */
+  /** Returns the scene in `params`. Members missing there are taken from `fallback`. Null if there is no template. */
   normalize(params?: unknown, fallback?: unknown): ItemSceneConfig | null {
     const [own, other] = [recordOf(params), recordOf(fallback)]
     const given = givenConfig(own, other)
@@ -40,13 +43,13 @@ export const ItemSceneConfigProtocol = {
     if (!template) return null
 
     const isOlderPair = isBareTemplate || (!given && isRecord(own.itemSceneTemplate))
-    const member = (name: string, otherwise: unknown) => firstPresent(given?.[name], own[name], other[name], otherwise)
-    const text = (name: string, otherwise = '') => asText(member(name, otherwise))
+    const member = (name: string, otherwise: unknown) => firstDefined(given?.[name], own[name], other[name], otherwise)
+    const text = (name: string, otherwise = '') => trimmedText(member(name, otherwise))
     return {
       ...config,
-      type: asText(config.type) || 'itemScene',
+      type: trimmedText(config.type) || 'itemScene',
       template,
-      // A template's own bindings only describe what has to be bound
+      // The template's own bindings have no paths
       bindings:
         firstList(
           config.bindings,
@@ -66,24 +69,27 @@ export const ItemSceneConfigProtocol = {
     }
   },
 
-  /** As `normalize`, for a step of a workflow. What its parameters leave open is taken from the fallback, then from the step. */
+  /**
+   * Returns the scene of a workflow step. Members missing in its parameters are taken from `fallback`, then from the
+   * step.
+   */
   fromStep(step?: unknown, fallback?: unknown): ItemSceneConfig | null {
     const { params, meta } = recordOf(step)
     const [given, own] = [recordOf(fallback), recordOf(meta)]
     const known = ['targetModelID', 'targetModelName', 'optionalCapability'].map(name => [
       name,
-      firstPresent(given[name], own[name]),
+      firstDefined(given[name], own[name]),
     ])
     return ItemSceneConfigProtocol.normalize(params, { ...given, ...Object.fromEntries(known) })
   },
 
-  /** Touches neither VTube Studio nor files, so it can be asked before anything is unloaded. */
+  /** Checks a scene without VTube Studio and without its files, so this can be called before anything is unloaded. */
   validateRuntimeConfig(config?: unknown): SceneVerdict {
     return verdictOf(config)
   },
 }
 
-/** Some callers hand in the configuration itself in place of a step's parameters. */
+/** Returns the scene's configuration. Some callers pass it directly instead of inside a step's parameters. */
 function givenConfig(own: UnknownRecord, other: UnknownRecord): UnknownRecord | null {
   const isConfig = isPortableTemplate(own) || isRecord(own.template)
   return firstRecord(own.itemSceneConfig, isConfig ? own : null, other.itemSceneConfig)
@@ -97,7 +103,7 @@ function firstList(...values: readonly unknown[]): readonly unknown[] | undefine
   return values.find(value => Array.isArray(value))
 }
 
-/** Null counts: somebody has said that there is nothing. */
-function firstPresent(...values: readonly unknown[]): unknown {
+/** Returns the first value that isn't undefined. Null counts as a value: it means that there is none on purpose. */
+function firstDefined(...values: readonly unknown[]): unknown {
   return values.find(value => value !== undefined)
 }

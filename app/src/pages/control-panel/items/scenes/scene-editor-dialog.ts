@@ -9,7 +9,7 @@ import { editsOf, rowOf, type SceneEditorEdit, type SceneEditorItem, type SceneR
 export type { SceneEditorEdit, SceneEditorItem } from './scene-rows.ts'
 
 export interface SceneEditorOptions {
-  /** The usual texts unless somebody brings his own. */
+  /** Translates the dialog's texts. Default: the launcher's own texts. */
   readonly t?: (key: string, fallback?: string) => string
   readonly title?: string
   readonly sceneName?: string
@@ -18,16 +18,16 @@ export interface SceneEditorOptions {
   readonly hint?: string
   readonly playbackNote?: string
   readonly items?: readonly SceneEditorItem[]
-  /** An answer with `success: false` leaves the dialog open. */
+  /** Saves the changes. The dialog stays open if this returns `success: false`. */
   readonly onSave?: (edits: readonly SceneEditorEdit[]) => unknown
   readonly onRestore?: () => unknown
   readonly restoreLabel?: string
   readonly saveLabel?: string
 }
 
-/** Changes where the layers of item scenes stand and how they behave. It stores nothing itself. */
+/** Dialog that edits the positions and options of a scene's layers. Stores nothing itself. */
 export const ItemSceneEditorDialog = {
-  /** True as soon as the dialog is there. False when another one is open. */
+  /** Opens the dialog. Resolves as soon as it is open, with false if another one is open already. */
   async open(options: SceneEditorOptions): Promise<boolean> {
     if (shown) return false
     shown = new SceneEditor(options)
@@ -43,12 +43,12 @@ let shown: SceneEditor | null = null
 class SceneEditor {
   readonly #options: SceneEditorOptions
   #rows: readonly SceneRow[]
-  readonly modal: PatientModal
+  readonly modal: BusyModal
 
   constructor(options: SceneEditorOptions) {
     this.#options = options
     this.#rows = (options.items ?? []).map(rowOf)
-    this.modal = new PatientModal({ layer: 'cp-dialog-overlay', content: () => this.#view() })
+    this.modal = new BusyModal({ layer: 'cp-dialog-overlay', content: () => this.#view() })
   }
 
   #t = (key: string): string => this.#options.t?.(key) ?? i18n.t(key)
@@ -56,17 +56,17 @@ class SceneEditor {
   #save(): void {
     const edits = editsOf(this.#rows)
     if (edits) return void this.#finish(() => this.#options.onSave?.(edits))
-    const wrong = this.modal.element.querySelector<HTMLInputElement>('[aria-invalid="true"]')
-    if (!wrong) return
-    const fault = { text: this.#t('cp.items.sceneEditorNumbersInvalid'), isAnnounced: true }
-    checkField(wrong, () => (editsOf(this.#rows) ? null : fault))
-    wrong.focus()
+    const invalidField = this.modal.element.querySelector<HTMLInputElement>('[aria-invalid="true"]')
+    if (!invalidField) return
+    const problem = { text: this.#t('cp.items.sceneEditorNumbersInvalid'), isAnnounced: true }
+    checkField(invalidField, () => (editsOf(this.#rows) ? null : problem))
+    invalidField.focus()
   }
 
   async #finish(work: () => unknown): Promise<void> {
     const { modal } = this
-    if (modal.isWaiting) return
-    modal.isWaiting = true
+    if (modal.isBusy) return
+    modal.isBusy = true
     modal.redraw()
     const isDone = await Promise.resolve()
       .then(work)
@@ -77,19 +77,19 @@ class SceneEditor {
           return false
         },
       )
-    modal.isWaiting = false
+    modal.isBusy = false
     if (isDone) modal.close()
     else modal.redraw()
   }
 
-  #change(place: number, row: SceneRow): void {
-    this.#rows = this.#rows.with(place, row)
+  #change(index: number, row: SceneRow): void {
+    this.#rows = this.#rows.with(index, row)
     this.modal.redraw()
   }
 
   #view(): TemplateResult {
     const { title, hint, playbackNote, onRestore, restoreLabel, saveLabel } = this.#options
-    const isWaiting = this.modal?.isWaiting ?? false
+    const isBusy = this.modal?.isBusy ?? false
     return html`
       <div class="cp-dialog cp-dialog-wide cp-dialog-scroll" tabindex="-1">
         <header>
@@ -99,7 +99,7 @@ class SceneEditor {
         <div class="cp-dialog-body">
           ${hint ? html`<p>${hint}</p>` : nothing}
           <div class="cp-scene-rows">
-            ${this.#rows.map((row, place) => sceneRow(row, place, this.#t, changed => this.#change(place, changed)))}
+            ${this.#rows.map((row, index) => sceneRow(row, index, this.#t, changed => this.#change(index, changed)))}
           </div>
           ${playbackNote ? html`<p class="field-hint">${playbackNote}</p>` : nothing}
         </div>
@@ -107,14 +107,14 @@ class SceneEditor {
           ${
             onRestore
               ? html`
-                <button class="btn btn-ghost cp-dialog-clear" type="button" ?disabled=${isWaiting}
+                <button class="btn btn-ghost cp-dialog-clear" type="button" ?disabled=${isBusy}
                   @click=${() => this.#finish(onRestore)}>${restoreLabel || this.#t('cp.items.sceneCalibrationRestore')}</button>
               `
               : nothing
           }
-          <button class="cp-dialog-btn cancel" type="button" ?disabled=${isWaiting}
+          <button class="cp-dialog-btn cancel" type="button" ?disabled=${isBusy}
             @click=${() => this.modal.close()}>${this.#t('common.cancel')}</button>
-          <button class="cp-dialog-btn primary" type="button" ?disabled=${isWaiting}
+          <button class="cp-dialog-btn primary" type="button" ?disabled=${isBusy}
             @click=${() => this.#save()}>${saveLabel || this.#t('common.save')}</button>
         </div>
       </div>
@@ -128,11 +128,11 @@ class SceneEditor {
   }
 }
 
-/** Does not close while the answer to one of its buttons is on its way. */
-class PatientModal extends Modal<never> {
-  isWaiting = false
+/** A dialog that can't be closed while one of its buttons is working. */
+class BusyModal extends Modal<never> {
+  isBusy = false
 
   override close(): void {
-    if (!this.isWaiting) super.close()
+    if (!this.isBusy) super.close()
   }
 }

@@ -1,10 +1,10 @@
 import { i18n } from '../../../../services/i18n.ts'
 import { reasonOf } from '../../../../services/user-language.ts'
 
-/** What is read of the answer to a scene that was to be shown. */
+/** The result of loading an item scene. */
 export interface SceneOutcome {
   readonly success: boolean
-  /** The user has ended it. */
+  /** Whether the user cancelled. */
   readonly cancelled?: boolean
   readonly code?: string
   readonly reason?: string
@@ -15,12 +15,12 @@ export interface SceneOutcome {
   readonly expectedInstanceCount?: number
 }
 
-/** Layers that were pinned to another model, and so were shown without their pins. */
+/** Returns the number of layers that were shown without their pins, since they were pinned to another model. */
 export function downgradedLayers({ downgradedBindingIds = [], downgradedBindings = [] }: SceneOutcome): number {
   return Math.max(downgradedBindingIds.length, downgradedBindings.length)
 }
 
-/** What the user must know of it; empty when all is as he wanted it. */
+/** Returns a warning about problems with a loaded scene. Empty if there are none. */
 export function warningAbout(outcome: SceneOutcome): string {
   if (outcome.cancelled) return ''
   if (!outcome.success) return failureText(outcome)
@@ -40,7 +40,7 @@ function failureText(outcome: SceneOutcome): string {
   return known ? i18n.t(known) : reasonOf(outcome) || i18n.t('cp.items.sceneSkipped')
 }
 
-/** By code or reason of the answer. */
+/** Text keys by the `code` or `reason` of the result. */
 const keys = new Map([
   ['ITEM_SCENE_LOAD_UNCONFIRMED', 'cp.items.sceneUnconfirmed'],
   ['ITEM_SCENE_TRIGGER_FAILED', 'cp.items.sceneNotStarted'],
@@ -51,13 +51,13 @@ const keys = new Map([
   ['toggle_item_scene_hotkey_misconfigured', 'cp.items.sceneHotkeyUnclear'],
 ])
 
-/** Why a saved scene cannot be shown, in a few words. The backend says it in English. */
+/** Returns a short text for the backend's English message on why a scene can't be shown. */
 export function validationSummary(validationError: string): string {
   const text = validationError.trim()
   return i18n.t(summaries.find(([pattern]) => pattern.test(text))?.[1] ?? 'cp.items.sceneInvalid')
 }
 
-/** A text can fit several of them: the first one counts. */
+/** Text keys by pattern. The first pattern that matches counts. */
 const summaries: readonly (readonly [pattern: RegExp, key: string])[] = [
   [/escapes the VTS Items root/i, 'cp.items.sceneSourceOutsideItems'],
   [/unsupported Item Scene.*version/is, 'cp.items.sceneVersionUnsupported'],

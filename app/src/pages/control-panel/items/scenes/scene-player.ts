@@ -1,46 +1,62 @@
 import { ExclusiveGate } from '../../../../../../shared/async/exclusive-gate.ts'
 import type { UnknownRecord } from '../../../../../../shared/records.ts'
 import { errorText, type Result } from '../../../../../../shared/results.ts'
+import type { ItemSceneRecord, SceneOnStage } from '../../../../../bridge/control-panel.ts'
 import { apiService } from '../../../../services/api-service.ts'
+import { readStored, writeStored } from '../../../../services/stored-json.ts'
 import { showWarning } from '../../../../utils/toast.ts'
+import { askBeforeRestart } from '../../live/ask-before-restart.ts'
+import { restartsVts } from '../../live/reload-status-rules.ts'
 import type { Panel } from '../../panel.ts'
+import { runtimeSlot } from './portable-template.ts'
 import { type ItemSceneConfig, ItemSceneConfigProtocol, sceneCapability } from './scene-config.ts'
 import { type SceneOutcome, warningAbout } from './scene-outcome.ts'
 
-export interface SceneWish {
-  /** Of a workflow, or a resource in its shape. Its own scene counts before the members below. */
+/**
+ * Key of the last loaded scene in the settings. It is stored because the scene stays in VTube Studio when the launcher
+ * quits.
+ */
+const loadedIdKey = 'item_scene_loaded_last'
+
+export interface SceneRequest {
+  /** A workflow step, or a resource in that form. A scene in the step takes precedence over the members below. */
   readonly step?: unknown
   readonly itemSceneConfig?: unknown
   readonly itemSceneBindings?: unknown
-  /** True when nobody wants it any more. It may have waited long for its turn. */
+  /** Asked after waiting for other scenes. True skips the scene, for example because the workflow was stopped. */
   readonly isOver?: () => boolean
+  /** Asks the user before a restart of VTube Studio. Workflows name their restarts before they begin. */
+  readonly isClick?: boolean
 }
 
-/** Shows item scenes. VTube Studio has one place for them, so all who want one wait for each other. */
+/** Shows item scenes, one after the other, since they all use the same scene name in VTube Studio. */
 export class ScenePlayer {
   readonly #panel: Panel
   readonly #onStageChange: () => void
   readonly #slot = new ExclusiveGate()
+  /** The saved scene that the launcher loaded last. VTube Studio doesn't know: it gets all of them under one name. */
+  #loadedId = readStored(loadedIdKey)
 
   constructor(panel: Panel, onStageChange: () => void) {
     this.#panel = panel
     this.#onStageChange = onStageChange
   }
 
-  /** Settles when no scene is on its way any more; null if none is. */
-  get coming(): Promise<void> | null {
+  /** Settles when no scene is loading any more. Null if none is loading. */
+  get loading(): Promise<void> | null {
     return this.#slot.pending > 0 ? this.#slot.idle() : null
   }
 
-  /** Never rejects. A warning tells what went wrong in VTube Studio. */
-  apply(sceneId = '', { step, isOver, ...fallback }: SceneWish = {}): Promise<SceneOutcome> {
+  /** Loads a scene. Never rejects; shows a warning if VTube Studio fails. */
+  apply(sceneId = '', { step, isOver, isClick = false, ...fallback }: SceneRequest = {}): Promise<SceneOutcome> {
     return this.#slot.run(async () => {
       if (isOver?.()) return { success: false, reason: 'workflow_stopped' }
       const config = ItemSceneConfigProtocol.fromStep(step, fallback)
       const { reason } = ItemSceneConfigProtocol.validateRuntimeConfig(config)
       if (!config || reason) return withoutConfig(reason)
       try {
-        const outcome = await this.#show(sceneId, config)
+        const outcome = await this.#show(sceneId, config, isClick)
+        if (outcome.success) this.#remember(sceneId)
         this.#onStageChange()
         const warning = warningAbout(outcome)
         if (warning) showWarning(warning)
@@ -52,21 +68,40 @@ export class ScenePlayer {
     })
   }
 
-  /** No scene comes while it runs. */
-  between<Result>(work: () => Promise<Result>): Promise<Result> {
+  #remember(sceneId: string): void {
+    this.#loadedId = sceneId
+    writeStored(loadedIdKey, sceneId)
+  }
+
+  /** Returns the layers of a saved scene that viewers see, whether the launcher or the user has loaded it. */
+  layersOnStage({ sceneKey, name }: ItemSceneRecord, onStage: readonly SceneOnStage[]): readonly string[] {
+    const isMeant = (scene: SceneOnStage) =>
+      scene.name === name || (scene.name === runtimeSlot.name && sceneKey === this.#loadedId)
+    return onStage.filter(isMeant).flatMap(({ instanceIDs }) => instanceIDs)
+  }
+
+  /** Runs a function while no scene is loading. */
+  whileIdle<Result>(work: () => Promise<Result>): Promise<Result> {
     return this.#slot.run(work)
   }
 
-  /** The first try never changes the model. Where the model lacks the key that shows scenes, it gets one. */
-  async #show(sceneId: string, config: ItemSceneConfig): Promise<SceneOutcome> {
-    const wish = { sceneId, config, includeModelSpecific: config.includeModelSpecific }
-    const outcome: SceneOutcome = await apiService.cpPrepareItemScene(wish)
+  /** Loads a scene. If the model lacks the hotkey for scenes, adds it and tries again. */
+  async #show(sceneId: string, config: ItemSceneConfig, isClick: boolean): Promise<SceneOutcome> {
+    const request = { sceneId, config, includeModelSpecific: config.includeModelSpecific }
+    const outcome: SceneOutcome = await apiService.cpPrepareItemScene(request)
     if (outcome.success || outcome.reason !== 'toggle_item_scene_hotkey_required') return outcome
+    if (isClick && !(await this.#mayRestart())) return { success: false, cancelled: true }
     const ready = await this.ensureRuntimeReady(config)
-    return ready.success ? apiService.cpPrepareItemScene(wish) : ready
+    return ready.success ? apiService.cpPrepareItemScene(request) : ready
   }
 
-  /** Makes that key, together with everything else that waits for a reload of the model. */
+  /** Asks the user if adding the hotkey would also restart VTube Studio for a new background. */
+  async #mayRestart(): Promise<boolean> {
+    const status = await this.#panel.refreshModelConfigReloadState({ notifyTabs: true })
+    return !restartsVts(status) || askBeforeRestart('newBackground')
+  }
+
+  /** Adds the hotkey for scenes to the model, together with all other changes that need a reload of the model. */
   async ensureRuntimeReady(config: UnknownRecord): Promise<Result & { readonly reason?: string }> {
     const panel = this.#panel
     const patch = { ensure_item_scene_runtime: true, item_scene_config: config }

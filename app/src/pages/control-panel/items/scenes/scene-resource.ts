@@ -2,7 +2,7 @@ import type { ItemSceneRecord } from '../../../../../bridge/control-panel.ts'
 import type { TabResource } from '../../resource.ts'
 import { ItemSceneConfigProtocol } from './scene-config.ts'
 
-/** A saved scene as workflows, key bindings and packages take it along, with all that it needs to be shown. */
+/** Describes a saved scene for workflows, shortcuts and packages, with everything needed to show it. */
 export function sceneResource(scene: ItemSceneRecord): TabResource {
   const { sceneKey, name, fileName, publishable, optionalCapability } = scene
   const itemSceneTemplate = structuredClone(scene.portableTemplate)
@@ -14,7 +14,7 @@ export function sceneResource(scene: ItemSceneRecord): TabResource {
     isPinned: binding.isPinned,
   }))
   const target = targetOf(scene)
-  // Older workflows and shares know only the pair, so it travels beside the configuration
+  // Earlier versions only read this pair, not `itemSceneConfig`
   const pair = { itemSceneTemplate, itemSceneBindings, includeModelSpecific: true }
   const itemSceneConfig = ItemSceneConfigProtocol.normalize(pair, { ...target, allowSourceRelativeBindings: true })
   return {
@@ -35,7 +35,7 @@ export function sceneResource(scene: ItemSceneRecord): TabResource {
   }
 }
 
-/** The model to which layers of the scene are pinned, as far as it is known. */
+/** Returns the model that layers of the scene are pinned to, if known. */
 function targetOf({ portableTemplate }: ItemSceneRecord): {
   readonly targetModelID?: string
   readonly targetModelName?: string

@@ -7,8 +7,8 @@ import { isUsableNumber, type RowFlag, type RowNumber, type SceneRow, shortcuts 
 type Lookup = (key: string) => string
 type Change = (row: SceneRow) => void
 
-/** One layer with everything that can be changed about it. */
-export function sceneRow(row: SceneRow, place: number, t: Lookup, onChange: Change): TemplateResult {
+/** Returns the row of one layer, with all its fields. */
+export function sceneRow(row: SceneRow, index: number, t: Lookup, onChange: Change): TemplateResult {
   const { item, numbers, flags } = row
   const { isWeb = false } = item
   const setNumbers = (change: Partial<SceneRow['numbers']>, more: Partial<SceneRow['flags']> = {}) =>
@@ -29,7 +29,7 @@ export function sceneRow(row: SceneRow, place: number, t: Lookup, onChange: Chan
         <span>${t(key)}</span>
         ${slider({
           ...track,
-          id: `cp-scene-${place}-${name}`,
+          id: `cp-scene-${index}-${name}`,
           value: Math.min(track.max, Math.max(track.min, Number(numbers[name]) || 0)),
           fromMiddle: name !== 'size',
           onInput: value => setNumbers({ [name]: String(value) }),
@@ -50,7 +50,7 @@ export function sceneRow(row: SceneRow, place: number, t: Lookup, onChange: Chan
   return html`
     <section class="cp-scene-row">
       <header>
-        <span class="cp-scene-row-name">${item.name || `${isWeb ? 'Web Item' : 'Item'} ${place + 1}`}</span>
+        <span class="cp-scene-row-name">${item.name || `${t(isWeb ? 'cp.items.sceneEditorWeb' : 'cp.items.sceneEditorNative')} ${index + 1}`}</span>
         <span class="cp-scene-row-kind">${t(isWeb ? 'cp.items.sceneEditorWeb' : 'cp.items.sceneEditorNative')}</span>
         ${isWeb ? shortcut('cp.items.sceneEditorCenterLarge', 'center', { unpinFromModel: true }) : nothing}
         ${shortcut('cp.items.sceneEditorFront', 'front')}${shortcut('cp.items.sceneEditorBack', 'back')}
@@ -73,7 +73,7 @@ interface Limits {
   readonly step: number
 }
 
-/** The field takes more than the slider reaches. */
+/** Limits of the sliders, and of the number fields beside them, which accept more. */
 const ranges: Readonly<Record<'size' | 'rotation' | 'order', { readonly track: Limits; readonly field: Limits }>> = {
   size: { track: { min: 0.1, max: 40, step: 0.1 }, field: { min: 0.001, max: 100, step: 0.1 } },
   rotation: { track: { min: -360, max: 360, step: 1 }, field: { min: -3600, max: 3600, step: 1 } },

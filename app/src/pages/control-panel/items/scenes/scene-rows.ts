@@ -1,6 +1,6 @@
 import type { SceneLayerEdit } from '../../../../../bridge/control-panel.ts'
 
-/** One layer of a scene, as an editor is given it. Calibrations name theirs by `bindingId` and `targetKey`. */
+/** A layer of a scene, as the editor gets it. Calibrations identify theirs by `bindingId` and `targetKey`. */
 export interface SceneEditorItem {
   readonly index?: unknown
   readonly itemKey?: string
@@ -21,7 +21,7 @@ export interface SceneEditorItem {
   readonly interactable?: boolean
 }
 
-/** The same as the user has left it. */
+/** A layer with the user's changes. */
 export interface SceneEditorEdit extends SceneLayerEdit {
   readonly bindingId: string
   readonly targetKey: string
@@ -31,7 +31,7 @@ const rowNumbers = ['positionX', 'positionY', 'size', 'rotation', 'order'] as co
 export type RowNumber = (typeof rowNumbers)[number]
 export type RowFlag = 'locked' | 'unpinFromModel' | 'muted' | 'interactable'
 
-/** A layer while it is edited. Numbers stay as they are typed. */
+/** A layer in the editor. Numbers are kept as typed. */
 export interface SceneRow {
   readonly item: SceneEditorItem
   readonly numbers: Readonly<Record<RowNumber, string>>
@@ -60,17 +60,17 @@ export const shortcuts = {
   back: { order: '-30' },
 } as const satisfies Readonly<Record<string, Partial<Record<RowNumber, string>>>>
 
-/** Null when a number cannot be used. */
+/** Returns the changes of all layers. Null if a number is invalid. */
 export function editsOf(rows: readonly SceneRow[]): readonly SceneEditorEdit[] | null {
   const edits = rows.map(editOf)
   return edits.every(isUsable) ? edits : null
 }
 
-function editOf({ item, numbers, flags }: SceneRow, place: number): SceneEditorEdit {
+function editOf({ item, numbers, flags }: SceneRow, index: number): SceneEditorEdit {
   const { itemKey = '', bindingId = '', targetKey = '', isWeb } = item
   const { locked, unpinFromModel, muted, interactable } = flags
   return {
-    index: Number.isInteger(item.index) ? Number(item.index) : place,
+    index: Number.isInteger(item.index) ? Number(item.index) : index,
     itemKey,
     bindingId,
     targetKey,

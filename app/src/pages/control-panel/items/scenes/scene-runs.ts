@@ -1,4 +1,5 @@
 import { errorText } from '../../../../../../shared/results.ts'
+import { apiService } from '../../../../services/api-service.ts'
 import { i18n } from '../../../../services/i18n.ts'
 import { reasonOf } from '../../../../services/user-language.ts'
 import { showError, showSuccess, showWarning } from '../../../../utils/toast.ts'
@@ -8,13 +9,16 @@ import type { ScenePlayer } from './scene-player.ts'
 
 interface SceneSource {
   readonly player: ScenePlayer
-  /** Reads the saved scenes anew. False when that did not work. */
+  /** Reads the saved scenes again. False if that failed. */
   refresh(): Promise<boolean>
   resolve(sceneId: string): TabResource | null
+  /** Returns the ids of the scene's layers that viewers see. */
+  layersOnStage(sceneId: string): readonly string[]
+  noteRemoved(layers: readonly string[]): void
   onChange(): void
 }
 
-/** Clicks on the cards of scenes: one scene at a time comes on stage. */
+/** Loads an item scene when its card is clicked, one at a time, and removes it with a second click. */
 export class SceneRuns {
   readonly #source: SceneSource
   #running: { readonly sceneId: string; readonly outcome: Promise<SceneOutcome> } | null = null
@@ -23,13 +27,13 @@ export class SceneRuns {
     this.#source = source
   }
 
-  /** The scene that is on its way. */
+  /** Id of the scene that is being loaded. */
   get sceneId(): string | null {
     return this.#running?.sceneId ?? null
   }
 
-  get coming(): Promise<unknown> | null {
-    return this.#running?.outcome ?? this.#source.player.coming
+  get loading(): Promise<unknown> | null {
+    return this.#running?.outcome ?? this.#source.player.loading
   }
 
   run(sceneId: string): Promise<SceneOutcome> {
@@ -37,13 +41,27 @@ export class SceneRuns {
       showWarning(i18n.t('cp.items.sceneApplying'))
       return this.#running.outcome
     }
-    const outcome = this.#show(sceneId).finally(() => {
+    const layers = this.#source.layersOnStage(sceneId)
+    const work = layers.length > 0 ? this.#remove(layers) : this.#show(sceneId)
+    const outcome = work.finally(() => {
       this.#running = null
       this.#source.onChange()
     })
     this.#running = { sceneId, outcome }
     this.#source.onChange()
     return outcome
+  }
+
+  #remove(layers: readonly string[]): Promise<SceneOutcome> {
+    const { player, noteRemoved } = this.#source
+    return player.whileIdle(async () => {
+      const answers = await Promise.all(layers.map(instanceId => apiService.cpUnloadItem({ instanceId })))
+      noteRemoved(layers.filter((_layer, index) => answers[index]?.success))
+      const failed = answers.find(({ success }) => !success)
+      if (failed) showWarning([i18n.t('cp.itemUnloadFailed'), reasonOf(failed)].filter(Boolean).join(': '))
+      else showSuccess(i18n.t('cp.items.sceneRemoved'), 'stage')
+      return { success: !failed }
+    })
   }
 
   async #show(sceneId: string): Promise<SceneOutcome> {
@@ -57,7 +75,7 @@ export class SceneRuns {
         return { success: false, reason: 'invalid_item_scene' }
       }
       const { id, params = {}, meta = {} } = scene
-      const outcome = await player.apply(id, { step: { targetId: id, resourceId: id, params, meta } })
+      const outcome = await player.apply(id, { step: { targetId: id, resourceId: id, params, meta }, isClick: true })
       if (outcome.reason === 'missing_item_scene_config') showWarning(reasonOf(outcome))
       if (outcome.success && downgradedLayers(outcome) === 0) showSuccess(i18n.t('cp.items.sceneApplied'), 'stage')
       return outcome

@@ -1,13 +1,13 @@
-import { isRecord, recordOf, type UnknownRecord } from '../../../../../../shared/records.ts'
-import { asText, isPortableTemplate, runtimeSlot } from './portable-template.ts'
+import { isRecord, recordOf, trimmedText, type UnknownRecord, valuesIn } from '../../../../../../shared/records.ts'
+import { isPortableTemplate, runtimeSlot } from './portable-template.ts'
 
 export interface SceneVerdict {
   readonly valid: boolean
-  /** Empty when the scene can be shown. */
+  /** Why the scene can't be shown. Empty if it can. */
   readonly reason: string
 }
 
-/** Whether the parts of a scene fit together. The backend has the last word about its files. */
+/** Checks whether a scene is complete and consistent. The backend checks its files. */
 export function verdictOf(config: unknown): SceneVerdict {
   const parts = partsOf(config)
   const reason = checks.find(([, isMet]) => !isMet(parts))?.[0] ?? ''
@@ -32,12 +32,15 @@ function partsOf(config: unknown) {
 
 type Parts = ReturnType<typeof partsOf>
 
-/** In this order: each may rely on those before it. */
+/** The checks in their order. Each relies on those before it. */
 const checks: readonly (readonly [reason: string, isMet: (parts: Parts) => boolean])[] = [
   ['Item Scene 配置缺失', ({ config }) => isRecord(config)],
   ['Item Scene 模板格式或 schema 不受支持', ({ template }) => isPortableTemplate(template)],
   ['Item Scene 模板版本不受支持', ({ template }) => Number(template.schemaVersion) === 1],
-  ['Item Scene 仅支持 VTube Studio 1.35.10 模板', ({ template }) => asText(template.sourceVtsVersion) === '1.35.10'],
+  [
+    'Item Scene 仅支持 VTube Studio 1.35.10 模板',
+    ({ template }) => trimmedText(template.sourceVtsVersion) === '1.35.10',
+  ],
   ['Item Scene 模板没有可加载的挂件层', ({ layerCount }) => layerCount > 0],
   ['Item Scene 模板绑定数量与挂件层不一致', ({ template, layerCount }) => lengthOf(template.bindings) === layerCount],
   ['Item Scene 运行时 bindings 必须是数组', ({ given }) => Array.isArray(given.bindings)],
@@ -60,22 +63,22 @@ const checks: readonly (readonly [reason: string, isMet: (parts: Parts) => boole
 
 export const overridesSchema = 'tvr_item_scene_calibration_v1'
 
-/** Whether the user has moved the layers of this very scene. */
+/** Whether the user's changes to layers belong to this scene. */
 export function belongsTo(
   template: { readonly templateSha256?: unknown },
   { schema, sourceTemplateSha256, items }: UnknownRecord,
 ): boolean {
   return (
     schema === overridesSchema &&
-    asText(sourceTemplateSha256) === asText(template.templateSha256) &&
+    trimmedText(sourceTemplateSha256) === trimmedText(template.templateSha256) &&
     Array.isArray(items)
   )
 }
 
-/** Null when one is missing or stands there twice. */
+/** Returns the ids of bindings. Null if one is missing or occurs twice. */
 function idsIn(bindings: unknown): ReadonlySet<string> | null {
-  const list = Array.isArray(bindings) ? bindings : []
-  const ids = new Set(list.map(binding => (isRecord(binding) ? asText(binding.bindingId) : '')))
+  const list = valuesIn(bindings)
+  const ids = new Set(list.map(binding => (isRecord(binding) ? trimmedText(binding.bindingId) : '')))
   return ids.size === list.length && !ids.has('') ? ids : null
 }
 

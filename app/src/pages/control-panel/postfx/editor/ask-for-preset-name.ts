@@ -2,7 +2,7 @@ import * as cpUtils from '../../cp-utils.ts'
 import type { CPTabBase } from '../../tab-base.ts'
 import { hasPreset } from '../preset-names.ts'
 
-/** Undefined when the user backs out, also of replacing a preset that is there. */
+/** Asks for the name of a new preset, and before replacing an existing one. Undefined if the user cancelled. */
 export async function askForPresetName(
   tab: Pick<CPTabBase, 't'>,
   presets: readonly string[],

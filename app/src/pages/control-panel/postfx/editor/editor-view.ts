@@ -8,20 +8,20 @@ import { icon } from '../../../../components/icon.ts'
 import { i18n } from '../../../../services/i18n.ts'
 import { loadingList } from '../../cards/list-states.ts'
 import { cpUserData } from '../../user-data.ts'
-import { type EffectDesk, idOf, isLocked, strengthOf } from './effect-desk.ts'
+import { type EffectDraft, idOf, isLocked, strengthOf } from './effect-draft.ts'
 import type { EffectEditor } from './effect-editor.ts'
 import { effectName } from './effect-names.ts'
 import { settingControl, settingRow } from './settings.ts'
 
-/** A desk below the presets: all effects side by side, and the settings of the chosen one. */
+/** Returns the editor below the presets: all effects side by side, and the settings of the selected effect. */
 export function editorView(editor: EffectEditor): TemplateResult | typeof nothing {
   const { state, preset } = editor
   if (state.kind === 'closed') return nothing
   const title = i18n.t('cp.ppEditorTitle')
   const name = cpUserData.getAlias('postfx', preset) || preset
-  const take = (event: Event) => takeInput(editor, event)
+  const handleInput = (event: Event) => applyInput(editor, event)
   return html`
-    <section class="cp-pp-editor" aria-label=${title} @input=${take} @change=${take}>
+    <section class="cp-pp-editor" aria-label=${title} @input=${handleInput} @change=${handleInput}>
       <header class="cp-pp-editor-head">
         ${icon('sliders-horizontal', '🎚')}
         <h2>${name ? `${title} — ${name}` : title}</h2>
@@ -30,12 +30,12 @@ export function editorView(editor: EffectEditor): TemplateResult | typeof nothin
       </header>
       ${state.kind === 'loading' ? loadingList(i18n.t('cp.ppLoadingEffects')) : nothing}
       ${state.kind === 'failed' ? emptyState({ isError: true, message: state.reason }) : nothing}
-      ${state.kind === 'open' ? mixer(state.desk) : nothing}
+      ${state.kind === 'open' ? effectColumns(state.draft) : nothing}
     </section>
   `
 }
 
-/** A preset that is edited is saved over; a new effect needs a name first. */
+/** Returns the save buttons. A new preset can only be saved under a new name. */
 function saveButtons(isPreset: boolean): TemplateResult {
   const disk = ['save', '💾'] as const
   return html`
@@ -44,13 +44,13 @@ function saveButtons(isPreset: boolean): TemplateResult {
   `
 }
 
-function headButton(className: string, action: string, picture: readonly [string, string], key: string) {
+function headButton(className: string, action: string, iconName: readonly [string, string], key: string) {
   return html`
-    <button class="btn ${className}" type="button" data-cp-action=${action} data-cp-interactive="1">${icon(...picture)}${i18n.t(key)}</button>
+    <button class="btn ${className}" type="button" data-cp-action=${action} data-cp-interactive="1">${icon(...iconName)}${i18n.t(key)}</button>
   `
 }
 
-function takeInput(editor: EffectEditor, { type, target }: Event): void {
+function applyInput(editor: EffectEditor, { type, target }: Event): void {
   const input = target as HTMLInputElement
   const { configId } = input.dataset
   const isMoving = type === 'input' && input.type === 'range'
@@ -58,41 +58,41 @@ function takeInput(editor: EffectEditor, { type, target }: Event): void {
   else if (configId) editor.change(configId, textIn(input, editor.valueOf(configId)), isMoving ? 80 : 120)
 }
 
-/** The picker of a colour leaves its opacity alone, the last two digits. */
+/** Returns the new value of a field. Colour fields have no opacity, so its two digits are taken from the old value. */
 function textIn({ type, checked, value }: HTMLInputElement, before: string): string {
   if (type === 'checkbox') return String(checked)
   return type === 'color' ? value.slice(1).toUpperCase() + before.slice(6) : value
 }
 
-function mixer(desk: EffectDesk): TemplateResult {
+function effectColumns(draft: EffectDraft): TemplateResult {
   return html`
     <div class="cp-pp-desk">
       <div class="cp-pp-mixer">
-        <div class="cp-pp-effects">${repeat(desk.effects, idOf, effect => effectGroup(desk, effect))}</div>
+        <div class="cp-pp-effects">${repeat(draft.effects, idOf, effect => effectGroup(draft, effect))}</div>
       </div>
     </div>
   `
 }
 
-function effectGroup(desk: EffectDesk, effect: PostProcessingEffect): TemplateResult {
+function effectGroup(draft: EffectDraft, effect: PostProcessingEffect): TemplateResult {
   const id = idOf(effect)
   const name = effectName(effect)
-  const place = { values: desk.values, isLocked: isLocked(desk, effect) }
+  const state = { values: draft.values, isLocked: isLocked(draft, effect) }
   const strength = effect.configEntries.find(entry => idOf(entry) === strengthOf(effect))
   const rows = effect.configEntries.filter(entry => entry !== strength)
-  const isOff = strength !== undefined && Number(desk.values.get(idOf(strength))) === 0
+  const isOff = strength !== undefined && Number(draft.values.get(idOf(strength))) === 0
   return html`
-    <section class="cp-pp-effect ${classMap({ active: effect.effectIsActive, 'is-locked': place.isLocked, 'is-off': isOff })}"
+    <section class="cp-pp-effect ${classMap({ active: effect.effectIsActive, 'is-locked': state.isLocked, 'is-off': isOff })}"
       data-effect-id=${id} data-restricted=${effect.effectIsRestricted}>
       <label class="cp-pp-effect-head">
-        <input type="radio" name="cp-pp-effect" value=${id} .checked=${live(id === desk.chosen)} />
+        <input type="radio" name="cp-pp-effect" value=${id} .checked=${live(id === draft.selected)} />
         <span>${name}</span>
-        ${effect.effectIsRestricted ? html`<span class="badge badge-warning">RESTRICTED</span>` : nothing}
+        ${effect.effectIsRestricted ? html`<span class="badge badge-warning">${i18n.t('cp.ppRestricted')}</span>` : nothing}
       </label>
-      ${strength ? html`<div class="cp-pp-strength">${settingControl(strength, place, 'visually-hidden')}</div>` : nothing}
+      ${strength ? html`<div class="cp-pp-strength">${settingControl(strength, state, 'visually-hidden')}</div>` : nothing}
       <div class="cp-pp-rows" role="group" aria-label=${name}>
         ${isOff ? html`<p class="field-hint">${i18n.t('cp.ppEffectOff')}</p>` : nothing}
-        ${rows.map(entry => settingRow(effect, entry, place))}
+        ${rows.map(entry => settingRow(effect, entry, state))}
       </div>
     </section>
   `

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { EffectStage } from '../effect-stage.ts'
-import { PresetShelf } from '../preset-shelf.ts'
+import { EffectController } from '../effect-controller.ts'
+import { EffectPresetList } from '../effect-preset-list.ts'
 import { EffectEditor } from './effect-editor.ts'
 
 const { bridge } = await vi.hoisted(() => import('../../../../services/fake-bridge.ts'))
@@ -24,14 +24,13 @@ const glitch = {
 const detail = (members = {}) => ({ success: true, restrictedAllowed: false, effects: [bloom, glitch], ...members })
 const updated = { success: true, activePreset: '', activeEffectCount: 1 }
 
-let stage: EffectStage
+let stage: EffectController
 let editor: EffectEditor
 
 beforeEach(async () => {
   vi.useFakeTimers()
-  vi.spyOn(console, 'warn').mockImplementation(() => {})
   bridge.reset({ cpGetPPEffectsDetail: detail(), cpUpdatePPValues: updated, cpSavePPPreset: { success: true } })
-  stage = new EffectStage(() => {})
+  stage = new EffectController(() => {})
   editor = new EffectEditor(stage, () => {})
   await editor.open('Glow')
   bridge.calls = []
@@ -40,10 +39,9 @@ beforeEach(async () => {
 
 afterEach(() => {
   vi.useRealTimers()
-  vi.restoreAllMocks()
 })
 
-/** The value of one setting in each request that was sent. */
+/** Returns the value of one setting in each request that was sent. */
 function sent(configID: string): unknown[] {
   return bridge.calls
     .filter(([name]) => name === 'cpUpdatePPValues')
@@ -75,7 +73,7 @@ test('a slider that is dragged sends its newest value, never a backlog', async (
 test.each([
   ['closed', () => editor.close()],
   ['opened on another preset', () => editor.open('Rain')],
-  ['overtaken by another preset', () => stage.bring('Rain', 0)],
+  ['overtaken by another preset', () => stage.activate('Rain', 0)],
 ])('a preview that waits is dropped when the editor is %s', async (_case, act) => {
   Object.assign(bridge.answers, { cpActivatePPPreset: updated, cpGetPPEffectsDetail: detail({ effects: [] }) })
   editor.change('Bloom_Strength', '0.9')
@@ -87,7 +85,7 @@ test.each([
 test('a value that was moved while another preset was on its way does not bring the former picture back', async () => {
   const answer = Promise.withResolvers<object>()
   bridge.answers.cpActivatePPPreset = answer.promise
-  const coming = stage.bring('Rain', 0)
+  const coming = stage.activate('Rain', 0)
   editor.change('Bloom_Strength', '0.9')
   await vi.advanceTimersByTimeAsync(200)
   answer.resolve(updated)
@@ -138,7 +136,7 @@ test('nothing is edited any more that was deleted', async () => {
     cpDeletePPPreset: { success: true },
     cpGetPPState: { success: false, error: 'gone' },
   })
-  const shelf = new PresetShelf(stage, editor, () => {})
+  const shelf = new EffectPresetList(stage, editor, () => {})
   const deleting = [shelf.remove('Rain')]
   await vi.runAllTimersAsync()
   expect(editor.isOpen).toBe(true)
@@ -150,9 +148,17 @@ test('nothing is edited any more that was deleted', async () => {
 
 test('a new effect starts from the present values, without files', async () => {
   await editor.open('')
-  expect(editor.state).toMatchObject({ desk: { effects: [{ effectIsActive: false }, {}] } })
+  expect(editor.state).toMatchObject({ draft: { effects: [{ effectIsActive: false }, {}] } })
   expect([editor.valueOf('Bloom_Strength'), editor.valueOf('SimpleOverlay_TextureFile')]).toEqual(['0.5', ''])
   expect(editor.valueOf('SimpleOverlay_TextureFileZoom')).toBe('0.3')
+})
+
+test('no effect is edited while nobody can say what viewers see: leaving the editor would turn theirs off', async () => {
+  editor.close()
+  stage.disconnect()
+  bridge.answers = { cpGetPPEffectsDetail: { success: false, error: 'gone' } }
+  await new EffectPresetList(stage, editor, () => {}).edit('Rain')
+  expect([editor.isOpen, bridge.journal]).toEqual([false, ['cpGetPPEffectsDetail', 'warning gone']])
 })
 
 test.each<[string, { activePreset: string; activeEffectCount: number }, () => unknown, readonly unknown[]]>([
@@ -176,6 +182,12 @@ test.each<[string, { activePreset: string; activeEffectCount: number }, () => un
     ['cpActivatePPPreset', 'Mine', 0.5],
   ],
   [
+    'nothing else when VTube Studio does not answer',
+    { activePreset: 'Rain', activeEffectCount: 2 },
+    () => Object.assign(bridge.answers, { cpActivatePPPreset: { success: false, error: 'x', reason: 'connection' } }),
+    ['cpActivatePPPreset', 'Rain', 0.5],
+  ],
+  [
     'nothing where all was turned off meanwhile',
     { activePreset: 'Rain', activeEffectCount: 2 },
     () => stage.clear(0.5),
@@ -188,19 +200,19 @@ test.each<[string, { activePreset: string; activeEffectCount: number }, () => un
   })
   editor.close()
   stage.show(shown)
-  await editor.keepPicture()
+  await editor.rememberEffects()
   await editor.open('')
   await meanwhile()
   editor.change('Bloom_Strength', '0.9')
   await vi.runAllTimersAsync()
   await editor.leave()
-  expect(bridge.calls.at(-1)).toEqual(last)
+  expect(bridge.calls.findLast(([name]) => String(name).includes('PP'))).toEqual(last)
 })
 
 test('values that no preset has come back too', async () => {
   editor.close()
   stage.show({ activePreset: '', activeEffectCount: 1 })
-  await editor.keepPicture()
+  await editor.rememberEffects()
   await editor.open('')
   editor.change('Bloom_Strength', '0.9')
   await vi.runAllTimersAsync()

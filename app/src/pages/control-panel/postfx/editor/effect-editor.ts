@@ -1,40 +1,41 @@
 import { Generation } from '../../../../../../shared/async/generation.ts'
-import type { Answer } from '../../../../../../shared/results.ts'
+import { type Answer, isConnectionLost } from '../../../../../../shared/results.ts'
 import { apiService } from '../../../../services/api-service.ts'
+import { i18n } from '../../../../services/i18n.ts'
 import { reasonOf } from '../../../../services/user-language.ts'
-import type { EffectStage, EffectWish } from '../effect-stage.ts'
-import { deskOf, type EffectDesk, wishOf, withValue } from './effect-desk.ts'
+import type { EffectController, EffectValues } from '../effect-controller.ts'
+import { type EffectDraft, newDraft, valuesToSend, withValue } from './effect-draft.ts'
 
 export type EditorState =
   | { readonly kind: 'closed' }
   | { readonly kind: 'loading' }
   | { readonly kind: 'failed'; readonly reason: string }
-  | { readonly kind: 'open'; readonly desk: EffectDesk }
+  | { readonly kind: 'open'; readonly draft: EffectDraft }
 
-/** What viewers saw before: a preset, values without one, or neither. */
-interface Picture {
+/** The effects before the editor was opened: a preset, values without a preset, or none. */
+interface PreviousEffects {
   readonly preset: string
-  readonly values: EffectWish | null
+  readonly values: EffectValues | null
 }
 
-const nothing: Picture = { preset: '', values: null }
+const nothing: PreviousEffects = { preset: '', values: null }
 
-/** Changes the effects value by value, on air. */
+/** Edits single values of the effects, which viewers see at once. */
 export class EffectEditor {
   state: EditorState = { kind: 'closed' }
-  /** The preset whose values these are; empty for a new effect. */
+  /** The edited preset. Empty for a new one. */
   preset = ''
-  readonly #stage: EffectStage
+  readonly #effects: EffectController
   readonly #onChange: () => void
   readonly #openings = new Generation()
-  #chosen = ''
-  #before = nothing
-  #timesCleared = 0
-  /** The values that a preset has, or that nobody has changed. */
-  #safe: ReadonlyMap<string, string> | null = null
+  #selected = ''
+  #previous = nothing
+  #clearCount = 0
+  /** The saved values, or those before the first change. */
+  #savedValues: ReadonlyMap<string, string> | null = null
 
-  constructor(stage: EffectStage, onChange: () => void) {
-    this.#stage = stage
+  constructor(effects: EffectController, onChange: () => void) {
+    this.#effects = effects
     this.#onChange = onChange
   }
 
@@ -43,94 +44,100 @@ export class EffectEditor {
   }
 
   get hasUnsaved(): boolean {
-    return this.state.kind === 'open' && this.state.desk.values !== this.#safe
+    return this.state.kind === 'open' && this.state.draft.values !== this.#savedValues
   }
 
-  /** Before anything changes for the editor: `leave` comes back to it. */
-  async keepPicture(): Promise<void> {
-    if (this.isOpen) return
-    const { activePreset: preset, activeEffectCount } = this.#stage.shown
-    this.#stayWith(preset)
-    if (preset || activeEffectCount === 0) return
+  /**
+   * Remembers the current effects, so that `leave` can restore them. If this fails, don't open the editor: leaving it
+   * would turn off effects that it doesn't know.
+   */
+  async rememberEffects(): Promise<Answer> {
+    if (this.isOpen) return { success: true }
+    const { isKnown, shown } = this.#effects
+    const { activePreset: preset, activeEffectCount } = shown
+    this.#restoreLater(preset)
+    if (preset || (isKnown && activeEffectCount === 0)) return { success: true }
     const answer = await apiService.cpGetPPEffectsDetail('')
-    if (answer.success) this.#before = { preset, values: wishOf(deskOf(answer, { isNew: false, chosen: '' }), '') }
+    if (answer.success)
+      this.#previous = { preset, values: valuesToSend(newDraft(answer, { isNew: false, selected: '' }), '') }
+    return answer
   }
 
-  /** The user has chosen another picture meanwhile, which is to stay. */
+  /** Opens the editor with a preset that the user has activated meanwhile. `leave` then keeps this preset. */
   follow(preset: string): Promise<void> {
-    this.#stayWith(preset)
+    this.#restoreLater(preset)
     return this.open(preset)
   }
 
-  #stayWith(preset: string): void {
-    this.#before = { preset, values: null }
-    this.#timesCleared = this.#stage.timesCleared
+  #restoreLater(preset: string): void {
+    this.#previous = { preset, values: null }
+    this.#clearCount = this.#effects.clearCount
   }
 
   async open(preset: string): Promise<void> {
-    this.#stage.dropPreviews()
+    this.#effects.dropPreviews()
     const opening = this.#openings.begin()
     this.preset = preset
-    this.#turnTo({ kind: 'loading' })
+    this.#setState({ kind: 'loading' })
     const answer = await apiService.cpGetPPEffectsDetail(preset)
     if (!opening.current) return
-    if (!answer.success) return this.#turnTo({ kind: 'failed', reason: reasonOf(answer) || 'Unknown error' })
-    const desk = deskOf(answer, { isNew: preset === '', chosen: this.#chosen })
-    this.#safe = desk.values
-    this.#turnTo({ kind: 'open', desk })
+    if (!answer.success)
+      return this.#setState({ kind: 'failed', reason: reasonOf(answer) || i18n.t('models.unknownError') })
+    const draft = newDraft(answer, { isNew: preset === '', selected: this.#selected })
+    this.#savedValues = draft.values
+    this.#setState({ kind: 'open', draft })
   }
 
-  /** Viewers see again what they saw before, unless the user has turned all off since. */
+  /** Closes the editor and restores the effects from before, unless the user has turned all effects off since. */
   async leave(): Promise<Answer | undefined> {
-    const { preset, values } = this.#stage.timesCleared === this.#timesCleared ? this.#before : nothing
-    const isThere = preset !== '' && preset === this.#stage.shown.activePreset && !this.hasUnsaved
+    const { preset, values } = this.#effects.clearCount === this.#clearCount ? this.#previous : nothing
+    const isThere = preset !== '' && preset === this.#effects.shown.activePreset && !this.hasUnsaved
     this.close()
-    if (values) this.#stage.previewSoon(0, () => values)
+    if (values) this.#effects.previewSoon(0, () => values)
     if (isThere || values) return undefined
-    const answer = preset ? await this.#stage.bring(preset, 0.5) : undefined
-    // It may have been deleted
-    return preset && answer?.success !== false ? answer : this.#stage.clear(0.5)
+    const answer = preset ? await this.#effects.activate(preset, 0.5) : undefined
+    const isGone = answer?.success === false && !isConnectionLost(answer)
+    return preset && !isGone ? answer : this.#effects.clear(0.5)
   }
 
   close(): void {
-    this.#stage.dropPreviews()
+    this.#effects.dropPreviews()
     this.#openings.cancel()
     this.preset = ''
-    this.#turnTo({ kind: 'closed' })
+    this.#setState({ kind: 'closed' })
   }
 
-  /** Shows the settings of another effect. */
   choose(effect: string): void {
-    this.#chosen = effect
-    if (this.state.kind === 'open') this.#turnTo({ kind: 'open', desk: { ...this.state.desk, chosen: effect } })
+    this.#selected = effect
+    if (this.state.kind === 'open') this.#setState({ kind: 'open', draft: { ...this.state.draft, selected: effect } })
   }
 
-  /** VTube Studio gets the value after that many milliseconds, or the newest one by then. */
+  /** Changes a value. The newest values are sent to VTube Studio after `milliseconds`. */
   change(configID: string, value: string, milliseconds = 120): void {
     if (this.state.kind !== 'open') return
-    this.#turnTo({ kind: 'open', desk: withValue(this.state.desk, configID, value) })
-    this.#stage.previewSoon(milliseconds, () => this.#wish())
+    this.#setState({ kind: 'open', draft: withValue(this.state.draft, configID, value) })
+    this.#effects.previewSoon(milliseconds, () => this.#valuesToSend())
   }
 
   valueOf(configID: string): string {
-    return this.state.kind === 'open' ? (this.state.desk.values.get(configID) ?? '') : ''
+    return this.state.kind === 'open' ? (this.state.draft.values.get(configID) ?? '') : ''
   }
 
   async save(name: string): Promise<Answer> {
-    const values = this.state.kind === 'open' ? this.state.desk.values : null
-    const answer = await this.#stage.save(this.#wish(), name)
+    const values = this.state.kind === 'open' ? this.state.draft.values : null
+    const answer = await this.#effects.save(this.#valuesToSend(), name)
     if (answer.success) {
-      this.#safe = values
-      this.#stayWith(name)
+      this.#savedValues = values
+      this.#restoreLater(name)
     }
     return answer
   }
 
-  #wish() {
-    return this.state.kind === 'open' ? wishOf(this.state.desk, this.preset) : null
+  #valuesToSend() {
+    return this.state.kind === 'open' ? valuesToSend(this.state.draft, this.preset) : null
   }
 
-  #turnTo(state: EditorState): void {
+  #setState(state: EditorState): void {
     this.state = state
     this.#onChange()
   }

@@ -1,10 +1,10 @@
 import type { Panel } from '../../panel.ts'
-import type { FileSource } from './effect-desk.ts'
+import type { FileSource } from './effect-draft.ts'
 import type { EffectEditor } from './effect-editor.ts'
 import { pickFile } from './file-picker.ts'
 
-/** What a click on the file of a setting asks for, or null when it was on something else. */
-export function workOfFileClick(target: HTMLElement, editor: EffectEditor, cp: Panel): (() => unknown) | null {
+/** Returns the handler of a click on a setting's file. Null if the click was elsewhere. */
+export function fileClickHandler(target: HTMLElement, editor: EffectEditor, cp: Panel): (() => unknown) | null {
   const { cpAction, configId, source } = target.closest<HTMLElement>('.cp-pp-file > button')?.dataset ?? {}
   if (!configId) return null
   if (cpAction === 'clear-postfx-item-file') return () => editor.change(configId, '')

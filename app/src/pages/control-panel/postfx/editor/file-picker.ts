@@ -5,10 +5,10 @@ import { i18n } from '../../../../services/i18n.ts'
 import { loadingList } from '../../cards/list-states.ts'
 import { HoverPreview } from '../../items/hover-preview.ts'
 import type { Panel } from '../../panel.ts'
-import type { FileSource } from './effect-desk.ts'
-import { choicesFrom, type FileChoice } from './file-choices.ts'
+import type { FileSource } from './effect-draft.ts'
+import { type FileChoice, readChoices } from './file-choices.ts'
 
-/** Gives the name of a file for an effect, or undefined when the user backs out. `value`: the one in use. */
+/** Asks for a file for an effect. Returns its name, or undefined if the user cancelled. `value`: the current file. */
 export async function pickFile(cp: Panel, source: FileSource, value: string): Promise<string | undefined> {
   const preview = new HoverPreview()
   let content = loadingList(i18n.t('cp.ppLoadingFiles'))
@@ -25,7 +25,7 @@ export async function pickFile(cp: Panel, source: FileSource, value: string): Pr
     `,
   })
   const picked = modal.open()
-  const choices = await choicesFrom[source](cp)
+  const choices = await readChoices[source](cp)
   content = choices ? choiceGrid(choices, source, value, modal) : failed()
   if (modal.isOpen) modal.redraw()
   return picked.finally(() => preview.stop())
@@ -51,13 +51,13 @@ function choiceGrid(
 }
 
 function choiceCard(choice: FileChoice, value: string, pick: () => void): TemplateResult {
-  const { fileName, otherName, label, picture, itemType, isUnready } = choice
+  const { fileName, otherName, label, image, itemType, needsSetup: isUnready } = choice
   const isSelected = value !== '' && [fileName, otherName].includes(value)
   return html`
     <button class="cp-pp-choice ${isSelected ? 'selected' : ''}" type="button" aria-pressed=${isSelected} ?disabled=${isUnready}
       title=${isUnready ? i18n.t('cp.ppApplyFirst', { name: fileName }) : label} data-file-name=${fileName}
       data-item-type=${itemType ?? nothing} @click=${pick}>
-      <span class="cp-pp-choice-thumb">${picture}${isUnready ? html`<b>!</b>` : nothing}</span>
+      <span class="cp-pp-choice-thumb">${image}${isUnready ? html`<b>!</b>` : nothing}</span>
       <span>${label}</span>
       ${isUnready ? html`<span class="cp-pp-choice-hint">${i18n.t('cp.ppApplyHint')}</span>` : nothing}
     </button>

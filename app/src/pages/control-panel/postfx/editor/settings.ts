@@ -2,11 +2,11 @@ import { html, nothing, type TemplateResult } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import type { PostProcessingConfigEntry, PostProcessingEffect } from '../../../../../bridge/control-panel.ts'
 import { i18n } from '../../../../services/i18n.ts'
-import { type FileSource, fileSourceOf, idOf } from './effect-desk.ts'
+import { type FileSource, fileSourceOf, idOf } from './effect-draft.ts'
 import { effectName } from './effect-names.ts'
 
-/** What the settings of an effect stand at. */
-export interface SettingsPlace {
+/** Current values of an effect's settings, and whether they can be changed. */
+export interface SettingsState {
   readonly values: ReadonlyMap<string, string>
   readonly isLocked: boolean
 }
@@ -14,17 +14,17 @@ export interface SettingsPlace {
 export function settingRow(
   effect: PostProcessingEffect,
   entry: PostProcessingConfigEntry,
-  place: SettingsPlace,
+  state: SettingsState,
 ): TemplateResult {
   const source = fileSourceOf(effect, entry)
-  if (source) return fileRow(entry, source, place)
-  return html`<div class="cp-value-row">${settingControl(entry, place)}</div>`
+  if (source) return fileRow(entry, source, state)
+  return html`<div class="cp-value-row">${settingControl(entry, state)}</div>`
 }
 
-/** The setting's name, what changes it, and its value. */
+/** Returns the name of a setting, its control and its value. */
 export function settingControl(
   entry: PostProcessingConfigEntry,
-  { values, isLocked }: SettingsPlace,
+  { values, isLocked }: SettingsState,
   labelClass = '',
 ): TemplateResult {
   const configID = idOf(entry)
@@ -87,7 +87,7 @@ const fileTexts: Readonly<Record<FileSource, { readonly title: string; readonly 
 function fileRow(
   entry: PostProcessingConfigEntry,
   source: FileSource,
-  { values, isLocked }: SettingsPlace,
+  { values, isLocked }: SettingsState,
 ): TemplateResult {
   const configID = idOf(entry)
   const value = values.get(configID)

@@ -5,7 +5,9 @@ import { Modal } from '../../../../components/modal.ts'
 import { select } from '../../../../components/select.ts'
 import { apiService } from '../../../../services/api-service.ts'
 import { i18n } from '../../../../services/i18n.ts'
+import { reasonOf } from '../../../../services/user-language.ts'
 import { checkField } from '../../../../utils/field-check.ts'
+import { showWarning } from '../../../../utils/toast.ts'
 import { loadingList } from '../../cards/list-states.ts'
 import {
   type CaptureDraft,
@@ -16,7 +18,7 @@ import {
 } from './capture-draft.ts'
 import { dialogButtons, type NewOverlayPreset, valueFields } from './preset-values.ts'
 
-/** A preset that takes its colour from a screen or a window, or undefined when the user backs out. */
+/** Asks for an overlay preset with the colours of a screen or window. Undefined if the user cancelled. */
 export async function askForCapture(): Promise<NewOverlayPreset | undefined> {
   const form = new CaptureForm()
   const answer = form.modal.open()
@@ -25,10 +27,10 @@ export async function askForCapture(): Promise<NewOverlayPreset | undefined> {
 }
 
 class CaptureForm {
-  /** Null while they are read. */
+  /** Screens and windows to choose from. Null while they are loading. */
   #sources: CaptureSources | null = null
   #draft: CaptureDraft = captureDraft(noSources)
-  /** Draws itself at once, so it comes last. */
+  /** The last member, since creating the dialog renders it at once. */
   readonly modal = new Modal<NewOverlayPreset>({ layer: 'cp-dialog-overlay', content: () => this.#view() })
 
   async read(): Promise<void> {
@@ -113,9 +115,11 @@ const modes = {
   },
 } as const
 
-/** A list that cannot be had counts as empty. */
+/** A list that can't be read counts as empty, after a warning that says why. */
 async function readSources(): Promise<CaptureSources> {
   const [screens, windows] = await Promise.all([apiService.cpCoListDisplays(), apiService.cpCoListWindows()])
+  const failed = [screens, windows].find(({ success }) => !success)
+  if (failed) showWarning(reasonOf(failed) || i18n.t('cp.coFailed'))
   return {
     screen: screens.success ? screens.displays.map(({ id, name }) => ({ value: id, label: name || id })) : [],
     window: windows.success ? windows.windows.map(({ title }) => ({ value: title, label: title })) : [],

@@ -3,12 +3,12 @@ import type { NewOverlayPreset, PresetValues } from './preset-values.ts'
 
 export type CaptureMode = 'screen' | 'window'
 
-/** What the light can be taken from. */
+/** Screens and windows whose colours an overlay can use. */
 export type CaptureSources = Readonly<Record<CaptureMode, readonly Option[]>>
 
 export interface CaptureDraft {
   readonly mode: CaptureMode
-  /** What is chosen in each mode; empty for nothing. */
+  /** Selected screen and window. Empty for none. */
   readonly chosen: Readonly<Record<CaptureMode, string>>
   readonly values: PresetValues
 }
@@ -22,7 +22,7 @@ export function captureDraft({ screen, window }: CaptureSources): CaptureDraft {
   }
 }
 
-/** Null while nothing is chosen. */
+/** Returns the preset described by the form. Null if no screen or window is selected. */
 export function capturePreset(
   { mode, chosen, values }: CaptureDraft,
   sources: CaptureSources,

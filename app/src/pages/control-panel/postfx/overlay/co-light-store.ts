@@ -1,12 +1,12 @@
 import type { ColorOverlayPreset } from '../../../../../bridge/control-panel.ts'
 
-/** What the page knows of the colour overlay. The backend keeps the presets, and VTube Studio the state. */
+/** Presets and state of the colour overlay. The backend stores the presets, VTube Studio the state. */
 export class COLightStore {
-  /** In the backend's order. */
+  /** Presets in the backend's order. */
   presets: readonly ColorOverlayPreset[] = []
-  /** The preset that lights the model now; null when none does. */
+  /** Id of the active preset, also that of "off". Null if unknown. */
   activePresetId: string | null = null
-  /** VTube Studio has not loaded the newest presets yet. */
+  /** Whether the model must be reloaded before VTube Studio knows all presets. */
   needsReload = false
   busy = false
 

@@ -5,7 +5,7 @@ import { i18n } from '../../../../services/i18n.ts'
 import { checkField } from '../../../../utils/field-check.ts'
 import { dialogButtons, type NewOverlayPreset, type PresetValues, valueFields } from './preset-values.ts'
 
-/** A preset with a colour of the user's own, or undefined when he backs out. */
+/** Asks for an overlay preset with a fixed colour. Undefined if the user cancelled. */
 export function askForColor(): Promise<NewOverlayPreset | undefined> {
   let values: PresetValues = { base_value: 12, overlay_value: 37, smoothing: 21, include_items: true }
   return showModal<NewOverlayPreset>({
@@ -51,7 +51,7 @@ function form(
   `
 }
 
-/** `color`: as in `#ff9ff3`. */
+/** `color` is a hex colour such as `#ff9ff3`. */
 function colorPreset(name: string, color: string, values: PresetValues): NewOverlayPreset {
   const part = (index: number) => Number.parseInt(color.slice(index, index + 2), 16) / 255
   return {

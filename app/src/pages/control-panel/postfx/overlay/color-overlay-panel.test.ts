@@ -32,7 +32,6 @@ let panel: CPColorOverlayPanel
 
 beforeEach(() => {
   vi.useFakeTimers()
-  vi.spyOn(console, 'warn').mockImplementation(() => {})
   Object.assign(coLightStore, { presets: [], activePresetId: null, needsReload: false, busy: false })
   bridge.reset({
     cpCoListPresets: { success: true, all: [off, game] },
@@ -56,7 +55,6 @@ beforeEach(() => {
 
 afterEach(() => {
   vi.useRealTimers()
-  vi.restoreAllMocks()
 })
 
 async function settle<Outcome>(work: Promise<Outcome>): Promise<Outcome> {
@@ -95,7 +93,7 @@ test('a click loads the model with new presets first, and once more only after a
   reload = { ...reload, status: clean }
   bridge.journal = []
   await settle(panel.press('win_game'))
-  // What shows already is only sent again
+  // An active preset is only sent again, without a lock
   expect(bridge.journal).toEqual(['cpCoTrigger', 'cpCoStatus', 'cpModelStyleReapply', 'success cp.coApplied'])
 })
 

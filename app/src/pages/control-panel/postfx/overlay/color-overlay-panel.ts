@@ -8,41 +8,52 @@ import { i18n } from '../../../../services/i18n.ts'
 import { reasonOf } from '../../../../services/user-language.ts'
 import { showSuccess, showToast, showWarning } from '../../../../utils/toast.ts'
 import * as cpUtils from '../../cp-utils.ts'
+import { askBeforeRestart } from '../../live/ask-before-restart.ts'
+import { restartsVts } from '../../live/reload-status-rules.ts'
 import type { Panel } from '../../panel.ts'
 import type { ModelConfigReloadStatus } from '../../reload-status.ts'
 import type { TabResource, WorkflowExecutionStrategy } from '../../resource.ts'
-import { bringOverlay, type MissedOverlay, type OverlayOptions, type ShownOverlay, stateIn } from './bring-overlay.ts'
+import {
+  activateOverlay,
+  type FailedOverlay,
+  type OverlayOptions,
+  type ShownOverlay,
+  stateIn,
+} from './activate-overlay.ts'
 import { askForCapture } from './capture-dialog.ts'
 import { coLightStore } from './co-light-store.ts'
 import { askForColor } from './color-dialog.ts'
 import { overlayResource, overlayStrategy } from './overlay-resources.ts'
 import { shows } from './overlay-state.ts'
-import { type OverlayHands, overlayView } from './overlay-view.ts'
+import { type OverlayActions, overlayView } from './overlay-view.ts'
 
-const off = 'builtin_off'
-/** After a success: VTube Studio is slow to take the next light. */
+const offPresetId = 'builtin_off'
+/** Time after a success in which clicks are refused, since VTube Studio isn't ready for the next overlay yet. */
 const cooldownMs = 1200
 
-export type ColorOverlayTriggerResult = ShownOverlay | MissedOverlay
+export type ColorOverlayTriggerResult = ShownOverlay | FailedOverlay
 
-/** The light of a colour, a screen or a window on the model. It stands above the presets of the effects. */
+/**
+ * The panel for the colour overlay, which lights the model in a fixed colour or those of a screen or window. Shown
+ * above the effect presets.
+ */
 export class CPColorOverlayPanel {
   readonly #cp: Panel
   readonly #onChange: () => void
   readonly #store = coLightStore
-  readonly #work = new ExclusiveGate()
-  readonly #looks = new Generation()
+  readonly #queue = new ExclusiveGate()
+  readonly #statusReads = new Generation()
   #isOpen = false
-  /** The preset that VTube Studio is being asked for. */
+  /** Id of the preset that is being activated. */
   #awaitedId = ''
   #cooldownUntil = 0
+  /** Why the last attempt to read the presets failed. */
+  #failure = ''
 
   constructor(cp: Panel, onChange: () => void) {
     this.#cp = cp
     this.#onChange = onChange
   }
-
-  // What VTube Studio shows and what the backend keeps
 
   async refresh(): Promise<void> {
     await this.#loadPresets()
@@ -51,32 +62,35 @@ export class CPColorOverlayPanel {
     this.#onChange()
   }
 
-  /** The user can switch the overlay in VTube Studio, too. Without an answer the last one stands. */
+  /**
+   * Reads the state again, since the user can switch the overlay in VTube Studio, too. After a failure the last state
+   * stays.
+   */
   async follow(): Promise<void> {
     if (this.#awaitedId) return
-    const look = this.#looks.begin()
+    const read = this.#statusReads.begin()
     const overlay = stateIn(await apiService.cpCoStatus())
-    if (!overlay || !look.current) return
+    if (!overlay || !read.current) return
     const { presets, activePresetId } = this.#store
-    // Several can look the same: the chosen one stands while it fits
+    // Several presets can look the same: keep the selected one if it fits
     const chosen = presets.filter(({ id }) => id === activePresetId)
     const shown = overlay.active ? [...chosen, ...presets].find(preset => shows(overlay, preset)) : null
-    const isOff = !overlay.active || shown?.id === off
-    this.#store.setActivePresetId(isOff ? off : (shown?.id ?? null))
+    const isOff = !overlay.active || shown?.id === offPresetId
+    this.#store.setActivePresetId(isOff ? offPresetId : (shown?.id ?? null))
     this.#onChange()
-    void tellSceneLighting(!isOff, `color-overlay-refresh-${isOff ? 'off' : 'on'}`)
+    void updateSceneLighting(!isOff, `color-overlay-refresh-${isOff ? 'off' : 'on'}`)
   }
 
-  /** Its light is gone with it. */
   onVtsLost(): void {
-    this.#looks.cancel()
+    this.#statusReads.cancel()
     this.#store.setActivePresetId(null)
     this.#onChange()
   }
 
-  /** A failure leaves the last list. */
+  /** Reads the presets. After a failure the last list stays. */
   async #loadPresets(): Promise<void> {
     const answer = await apiService.cpCoListPresets()
+    this.#failure = answer.success ? '' : reasonOf(answer) || i18n.t('cp.coFailed')
     if (answer.success) this.#store.setPresets(answer.all)
   }
 
@@ -85,54 +99,53 @@ export class CPColorOverlayPanel {
     this.#onChange()
   }
 
-  // Switching
-
-  /** For workflows, key bindings and the clean-up before them. Succeeds once VTube Studio shows the preset. */
+  /** Activates a preset for workflows, shortcuts and their cleanup. Succeeds once VTube Studio shows it. */
   async triggerColorOverlayForWorkflow(
     presetId: string,
     options: OverlayOptions = {},
   ): Promise<ColorOverlayTriggerResult> {
-    if (this.#work.pending > 0) return failed('CO_TRIGGER_BUSY', '光效正在处理中，请稍候')
-    return this.#trigger(presetId, () => this.#bring(presetId, options))
+    if (this.#queue.pending > 0) return failed('CO_TRIGGER_BUSY', '光效正在处理中，请稍候')
+    return this.#trigger(presetId, () => this.#activate(presetId, options))
   }
 
   async press(presetId: string): Promise<void> {
-    if (this.#work.pending > 0 || Date.now() < this.#cooldownUntil) {
-      // That card shows it by itself
+    if (this.#queue.pending > 0 || Date.now() < this.#cooldownUntil) {
+      // The preset's own card already shows that it is being activated
       if (presetId !== (this.#awaitedId || this.#store.activePresetId)) showWarning(i18n.t('cp.coAtWork'), 'stage')
       return
     }
     await this.#trigger(presetId, async () => {
       if (!(await this.#loadHotkeys())) return
       const lock = this.#store.activePresetId === presetId ? null : this.#lockPanel()
-      const outcome = await this.#bring(presetId, {})
+      const outcome = await this.#activate(presetId, {})
       if (lock) this.#cp.clearInteractionLock(lock)
       if (!outcome.success) return showToast(reasonOf(outcome) || i18n.t('cp.coFailed'), 'error', 30_000)
       this.#coolDown()
-      showSuccess(i18n.t(presetId === off ? 'cp.coTurnedOff' : 'cp.coApplied'), 'stage')
+      showSuccess(i18n.t(presetId === offPresetId ? 'cp.coTurnedOff' : 'cp.coApplied'), 'stage')
     })
   }
 
-  async #bring(presetId: string, options: OverlayOptions): Promise<ColorOverlayTriggerResult> {
-    // A live preset may have brought it along before anybody looked in here
+  async #activate(presetId: string, options: OverlayOptions): Promise<ColorOverlayTriggerResult> {
+    // A live preset may have added this overlay preset since the list was read
     if (!this.#store.findPreset(presetId)) await this.#loadPresets()
     const preset = this.#store.findPreset(presetId)
     if (!preset) return failed('CO_PRESET_NOT_FOUND', `未找到光效预设: ${presetId}`)
-    const outcome = await bringOverlay(preset, options)
+    const outcome = await activateOverlay(preset, options)
     if (!outcome.success) return outcome
     this.#store.setActivePresetId(presetId)
     this.#store.setNeedsReload(false)
     this.#onChange()
-    await tellSceneLighting(preset.on, 'color-overlay-workflow-confirmed', true)
+    await updateSceneLighting(preset.on, 'color-overlay-workflow-confirmed', true)
     return outcome
   }
 
-  /** Presets reach VTube Studio as hotkeys in the model's file. False when the model could not be loaded with them. */
+  /** Reloads the model if it lacks the hotkeys of new presets. False if that failed. */
   async #loadHotkeys(): Promise<boolean> {
     const known = this.#cp.getModelConfigReloadState()
     const mayWait = this.#store.needsReload || known.summary.needsApply
     const status = mayWait ? await this.#cp.refreshModelConfigReloadState({ notifyTabs: true }) : known
     if (!status.domains.colorOverlay.needsReload) return true
+    if (restartsVts(status) && !(await askBeforeRestart('newBackground'))) return false
     const isLoaded = await this.#reload({ reason: 'color-overlay-trigger-reload', statusBefore: status })
     if (isLoaded) await this.#loadPresets()
     return isLoaded
@@ -156,18 +169,18 @@ export class CPColorOverlayPanel {
 
   #trigger<Outcome>(presetId: string, work: () => Promise<Outcome>): Promise<Outcome> {
     this.#awaitedId = presetId
-    // What one has seen by then is out of date
-    this.#looks.cancel()
-    return this.#alone(() =>
+    // Ignore a state that was read before this change
+    this.#statusReads.cancel()
+    return this.#runExclusive(() =>
       work().finally(() => {
         this.#awaitedId = ''
       }),
     )
   }
 
-  /** What the user wants kept or deleted waits for its turn. */
-  #alone<Outcome>(work: () => Promise<Outcome>): Promise<Outcome> {
-    return this.#work.run(async () => {
+  /** Runs an operation after the current one. */
+  #runExclusive<Outcome>(work: () => Promise<Outcome>): Promise<Outcome> {
+    return this.#queue.run(async () => {
       this.#store.setBusy(true)
       this.#onChange()
       try {
@@ -191,8 +204,6 @@ export class CPColorOverlayPanel {
       this.#onChange()
     }, cooldownMs)
   }
-
-  // Presets
 
   async #addColor(): Promise<void> {
     const preset = await askForColor()
@@ -218,9 +229,9 @@ export class CPColorOverlayPanel {
     })
   }
 
-  /** The banner then offers to load the model with it. Whoever clicks on the new card at once need not wait for that. */
+  /** Saves or deletes a preset. The panel then offers to reload the model; a click on a new preset reloads it, too. */
   async #change(ask: () => Promise<Answer>, failure: string, onSuccess: () => void): Promise<void> {
-    const answer = await this.#alone(async () => {
+    const answer = await this.#runExclusive(async () => {
       const answer = await ask()
       if (!answer.success) return answer
       await this.#loadPresets()
@@ -231,8 +242,6 @@ export class CPColorOverlayPanel {
     if (answer.success) await this.#cp.refreshModelConfigReloadState({ notifyTabs: true })
     else showWarning(reasonOf(answer) || failure)
   }
-
-  // What workflows know of the presets
 
   hasPendingWorkflowReload(): boolean {
     return this.#store.needsReload
@@ -247,23 +256,22 @@ export class CPColorOverlayPanel {
     return overlayStrategy(resource, this.#store.needsReload)
   }
 
-  // Drawing
-
   view(): TemplateResult {
     const { presets, activePresetId } = this.#store
     return overlayView({
       presets,
+      failure: this.#failure,
       activePresetId,
       isOpen: this.#isOpen,
       awaitedId: this.#awaitedId,
       isBusy: this.#store.busy,
       cooldownSeconds: Math.ceil(Math.max(0, this.#cooldownUntil - Date.now()) / 1000),
       reload: this.#cp.getModelConfigReloadState(),
-      hands: this.#hands,
+      actions: this.#actions,
     })
   }
 
-  readonly #hands: OverlayHands = {
+  readonly #actions: OverlayActions = {
     toggle: () => {
       this.#isOpen = !this.#isOpen
       this.#onChange()
@@ -273,7 +281,7 @@ export class CPColorOverlayPanel {
     addColor: () => void this.#addColor(),
     addCapture: () => void this.#addCapture(),
     remove: preset => void this.#delete(preset),
-    reload: () => void this.#alone(() => this.#reloadNow()),
+    reload: () => void this.#runExclusive(() => this.#reloadNow()),
   }
 
   async #reloadNow(): Promise<void> {
@@ -281,11 +289,11 @@ export class CPColorOverlayPanel {
   }
 }
 
-function failed(code: string, error: string): MissedOverlay {
+function failed(code: string, error: string): FailedOverlay {
   return { success: false, confirmed: false, code, error }
 }
 
-/** Under a coloured light the model's own colours are mixed anew; the live bridge does it where the light has changed. */
-function tellSceneLighting(sceneLightingActive: boolean, reason: string, force = false): Promise<Answer> {
+/** Tells the live bridge whether an overlay is active. It adjusts the model's own colours to the light. */
+function updateSceneLighting(sceneLightingActive: boolean, reason: string, force = false): Promise<Answer> {
   return apiService.cpModelStyleReapply({ reason, sceneLightingActive, force })
 }

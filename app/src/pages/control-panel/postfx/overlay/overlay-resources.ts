@@ -1,7 +1,10 @@
 import type { ColorOverlayPreset } from '../../../../../bridge/control-panel.ts'
 import type { TabResource, WorkflowExecutionStrategy } from '../../resource.ts'
 
-/** `needsReload`: VTube Studio does not know the newest presets yet. */
+/**
+ * Describes an overlay preset for workflows. `needsReload`: the model must be reloaded before VTube Studio knows the
+ * newest presets.
+ */
 export function overlayResource(preset: ColorOverlayPreset, needsReload: boolean): TabResource {
   return {
     id: preset.id,
@@ -19,7 +22,10 @@ export function overlayResource(preset: ColorOverlayPreset, needsReload: boolean
   }
 }
 
-/** VTube Studio may be silent for a while after it, so nothing else runs beside it. */
+/**
+ * Returns how a workflow runs an overlay preset: with no other step at the same time, since VTube Studio may not answer
+ * for a while.
+ */
 export function overlayStrategy({ id }: TabResource, needsReload: boolean): WorkflowExecutionStrategy {
   return {
     kind: 'color-overlay-trigger',

@@ -2,8 +2,10 @@ import type { ColorOverlayPreset, OverlayStatus } from '../../../../../bridge/co
 
 export type ColorOverlayState = OverlayStatus['overlay']
 
-/** Older versions of VTube Studio leave members out, and then say nothing that can be compared. */
-export function isWhole(overlay: Partial<ColorOverlayState> | undefined): overlay is ColorOverlayState {
+/**
+ * Whether the state is complete. Older versions of VTube Studio leave out members, so their state can't be compared.
+ */
+export function isComplete(overlay: Partial<ColorOverlayState> | undefined): overlay is ColorOverlayState {
   if (!overlay) return false
   const { active, itemsIncluded, isWindowCapture, baseBrightness, colorBoost, smoothing } = overlay
   return (
@@ -12,13 +14,13 @@ export function isWhole(overlay: Partial<ColorOverlayState> | undefined): overla
   )
 }
 
-/** Whether VTube Studio shows what the preset says. */
+/** Whether VTube Studio shows the preset. */
 export function shows(overlay: ColorOverlayState, preset: ColorOverlayPreset): boolean {
   const isNear =
     near(overlay.baseBrightness, preset.base_value) &&
     near(overlay.colorBoost, preset.overlay_value) &&
     near(overlay.smoothing, preset.smoothing)
-  // Switched off, it can go on calling itself active, with neutral values
+  // After it was turned off, the overlay can still be reported as active, with neutral values
   if (!preset.on) return !overlay.active || (!overlay.itemsIncluded && isNear)
   return (
     overlay.active &&
@@ -34,7 +36,7 @@ function capturesWindow({ is_static_color, display_id, window_name }: ColorOverl
   return !is_static_color && !capturesDisplay
 }
 
-/** The light on the model can be brighter than its source, which is what counts here. */
+/** Compares the average colour of the source, not the light on the model, which can be brighter. */
 function showsColor(overlay: ColorOverlayState, { r, g, b }: ColorOverlayPreset['static_color']): boolean {
   return near(overlay.colorAvgR, r * 255) && near(overlay.colorAvgG, g * 255) && near(overlay.colorAvgB, b * 255)
 }

@@ -6,23 +6,26 @@ import { emptyState } from '../../../../components/empty-state.ts'
 import { icon } from '../../../../components/icon.ts'
 import { i18n } from '../../../../services/i18n.ts'
 import type { ModelConfigReloadStatus } from '../../reload-status.ts'
+import { reloadText } from '../../reload-text.ts'
 import { shortcutButton } from '../../shortcuts/shortcut-button.ts'
 
-export interface OverlayPicture {
+export interface OverlayProps {
   readonly presets: readonly ColorOverlayPreset[]
+  /** Why the last attempt to read the presets failed; empty when it succeeded. */
+  readonly failure: string
   readonly activePresetId: string | null
   readonly isOpen: boolean
-  /** The preset that VTube Studio is being asked for; empty for none. */
+  /** Id of the preset that is being activated. Empty for none. */
   readonly awaitedId: string
-  /** Something is changed, kept or deleted. */
+  /** Whether an operation is running. */
   readonly isBusy: boolean
-  /** Until the next click counts. */
+  /** Seconds until the next click is accepted. */
   readonly cooldownSeconds: number
   readonly reload: ModelConfigReloadStatus
-  readonly hands: OverlayHands
+  readonly actions: OverlayActions
 }
 
-export interface OverlayHands {
+export interface OverlayActions {
   readonly toggle: () => void
   readonly refresh: () => void
   readonly addColor: () => void
@@ -31,22 +34,25 @@ export interface OverlayHands {
   readonly reload: () => void
 }
 
-export function overlayView(picture: OverlayPicture): TemplateResult {
-  const { presets, isOpen, activePresetId } = picture
+export function overlayView(props: OverlayProps): TemplateResult {
+  const { presets, failure, isOpen, activePresetId } = props
   const isLit = presets.some(({ id }) => id === activePresetId && id !== 'builtin_off')
-  const none = () => emptyState({ icon: 'lightbulb', message: i18n.t('cp.coNoPresets') })
+  const none = () =>
+    failure
+      ? emptyState({ isError: true, message: failure })
+      : emptyState({ icon: 'lightbulb', message: i18n.t('cp.coNoPresets') })
   return html`
     <div class="cp-co-panel ${isLit ? 'is-lit' : ''}">
-      ${toolbar(picture)}
+      ${toolbar(props)}
       <div class="cp-co-body" ?hidden=${!isOpen}>
-        ${reloadBanner(picture)}
+        ${reloadBanner(props)}
         <div class="cp-co-grid" @keydown=${pressCard}>
           ${
             presets.length > 0
               ? repeat(
                   presets,
                   ({ id }) => id,
-                  preset => presetCard(preset, picture),
+                  preset => presetCard(preset, props),
                 )
               : none()
           }
@@ -56,7 +62,7 @@ export function overlayView(picture: OverlayPicture): TemplateResult {
   `
 }
 
-function toolbar({ isOpen, awaitedId, cooldownSeconds, hands }: OverlayPicture): TemplateResult {
+function toolbar({ isOpen, awaitedId, cooldownSeconds, actions }: OverlayProps): TemplateResult {
   const name = i18n.t('cp.coPanelTitle')
   const seconds = cooldownSeconds > 0 ? `（${cooldownSeconds}s）` : ''
   const isAtWork = awaitedId !== '' || cooldownSeconds > 0
@@ -64,29 +70,29 @@ function toolbar({ isOpen, awaitedId, cooldownSeconds, hands }: OverlayPicture):
   return html`
     <div class="cp-co-toolbar">
       <button class="cp-toolbar-btn cp-co-toggle-panel" type="button" aria-expanded=${isOpen} ?disabled=${isAtWork}
-        title=${isAtWork ? `${i18n.t('cp.coAtWork')}${seconds}` : name} @click=${hands.toggle}>${icon('lightbulb', '💡')}${name}</button>
-      <button class="cp-toolbar-btn cp-co-new-custom" type="button" @click=${hands.addColor}>${icon('plus', '➕')}${i18n.t('cp.coNewCustom')}</button>
-      <button class="cp-toolbar-btn cp-co-capture" type="button" @click=${hands.addCapture}>${icon('app-window', '🖼')}${i18n.t('cp.coWindowCapture')}</button>
+        title=${isAtWork ? `${i18n.t('cp.coAtWork')}${seconds}` : name} @click=${actions.toggle}>${icon('lightbulb', '💡')}${name}</button>
+      <button class="cp-toolbar-btn cp-co-new-custom" type="button" @click=${actions.addColor}>${icon('plus', '➕')}${i18n.t('cp.coNewCustom')}</button>
+      <button class="cp-toolbar-btn cp-co-capture" type="button" @click=${actions.addCapture}>${icon('app-window', '🖼')}${i18n.t('cp.coWindowCapture')}</button>
       <button class="cp-toolbar-btn btn-icon cp-co-refresh" type="button" title=${refresh} aria-label=${refresh}
-        @click=${hands.refresh}>${icon('refresh-cw', '🔄')}</button>
+        @click=${actions.refresh}>${icon('refresh-cw', '🔄')}</button>
     </div>
   `
 }
 
-/** Some changes need VTube Studio to start anew, which viewers see. */
-function reloadBanner({ reload: { summary }, isBusy, hands }: OverlayPicture): TemplateResult | typeof nothing {
+/** Offers to apply changes that need a reload of the model or a restart of VTube Studio. */
+function reloadBanner({ reload: { summary }, isBusy, actions }: OverlayProps): TemplateResult | typeof nothing {
   if (!summary.needsApply) return nothing
-  const [hint, button] =
-    summary.applyMode === 'restart' ? ['cp.coRestartHint', 'cp.coRestartBtn'] : ['cp.coReloadHint', 'cp.coReloadBtn']
+  const restarts = summary.applyMode === 'restart'
+  const [hint, button] = restarts ? ['cp.coRestartHint', 'cp.coRestartBtn'] : ['cp.coReloadHint', 'cp.coReloadBtn']
   return html`
     <div class="cp-co-reload-banner">
-      ${icon('triangle-alert', '⚠')}<span>${i18n.t(hint)}</span>
-      <button class="btn btn-sm cp-co-reload-btn" type="button" ?disabled=${isBusy} @click=${hands.reload}>${i18n.t(button)}</button>
+      ${icon('triangle-alert', '⚠')}${reloadText(i18n.t(hint), restarts)}
+      <button class="btn btn-sm cp-co-reload-btn" type="button" ?disabled=${isBusy} @click=${actions.reload}>${i18n.t(button)}</button>
     </div>
   `
 }
 
-function presetCard(preset: ColorOverlayPreset, { activePresetId, awaitedId, hands }: OverlayPicture): TemplateResult {
+function presetCard(preset: ColorOverlayPreset, { activePresetId, awaitedId, actions }: OverlayProps): TemplateResult {
   const { id } = preset
   const name = id === 'builtin_off' ? i18n.t('cp.coOff') : preset.name
   const isActive = id === activePresetId
@@ -97,21 +103,21 @@ function presetCard(preset: ColorOverlayPreset, { activePresetId, awaitedId, han
     <article class="cp-co-preset-card ${classMap(classes)}" tabindex="0"
       draggable="true" aria-current=${isActive ? 'true' : nothing} data-preset-id=${id} data-wf-resource-id=${id}
       data-wf-resource-type="co_light">
-      ${lamp(preset)}
+      ${presetIcon(preset)}
       ${shortcutButton({ tabId: 'postfx', type: 'co_light', id, name })}
       <span class="cp-co-name" title=${name}>${name}</span>
       ${
         isOwn
-          ? html`<button class="cp-delete-btn cp-delete-btn--corner-right cp-co-delete-btn" type="button" data-preset-id=${id}
-              title=${remove} aria-label=${remove} @click=${() => hands.remove(preset)}>×</button>`
+          ? html`<button class="cp-delete-btn cp-delete-btn--corner-right is-bin cp-co-delete-btn" type="button" data-preset-id=${id}
+              title=${remove} aria-label=${remove} @click=${() => actions.remove(preset)}>🗑</button>`
           : nothing
       }
     </article>
   `
 }
 
-/** In the light that it casts. */
-function lamp({ id, is_static_color, static_color: { r, g, b, a } }: ColorOverlayPreset): TemplateResult {
+/** Returns the preset's icon, in its own colour. */
+function presetIcon({ id, is_static_color, static_color: { r, g, b, a } }: ColorOverlayPreset): TemplateResult {
   if (id === 'builtin_off') return html`<span class="cp-co-tile">${icon('circle', '⭕')}</span>`
   if (!is_static_color) return html`<span class="cp-co-tile is-capture">${icon('monitor', '🖼')}</span>`
   const color = [r, g, b].map(part => Math.round(part * 255)).join(' ')

@@ -4,19 +4,19 @@ import type { ColorOverlayPreset } from '../../../../../bridge/control-panel.ts'
 import { i18n } from '../../../../services/i18n.ts'
 import { valueSlider } from '../../value-slider.ts'
 
-/** The backend gives it its id. */
+/** A preset without an id, which the backend assigns. */
 export type NewOverlayPreset = Omit<ColorOverlayPreset, 'id'>
 
 export type PresetValues = Pick<ColorOverlayPreset, 'base_value' | 'overlay_value' | 'smoothing' | 'include_items'>
 
-/** Up to where each has an effect in VTube Studio. */
+/** Sliders with the highest value that has an effect in VTube Studio. */
 const sliders = [
   ['base_value', 'cp.coBrightness', 100],
   ['overlay_value', 'cp.coIntensity', 100],
   ['smoothing', 'cp.coSmooth', 60],
 ] as const
 
-/** What all presets can be set to. */
+/** Returns the fields for settings that all presets have. */
 export function valueFields(values: PresetValues, onChange: (change: Partial<PresetValues>) => void): TemplateResult {
   const toggle = (event: Event) => onChange({ include_items: (event.currentTarget as HTMLInputElement).checked })
   return html`

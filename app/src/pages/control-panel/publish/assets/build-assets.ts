@@ -1,13 +1,13 @@
-import { recordOf, type UnknownRecord } from '../../../../../../shared/records.ts'
+import { filledText, recordOf, type UnknownRecord } from '../../../../../../shared/records.ts'
 import { configService } from '../../../../services/config-service.ts'
 import { plainCopy } from '../../../../services/stored-record.ts'
 import { modelsPage } from '../../../models/models-page.ts'
+import { CPAssetPolicy } from '../../asset-policy.ts'
 import type { TabResource } from '../../resource.ts'
 import type { BundleAsset } from '../../share/bundle-assets.ts'
 import type { ResourceConfig } from '../../share/resource-configs.ts'
 import type { CPTabBase } from '../../tab-base.ts'
 import { kindOfDomain } from '../../tab-definitions.ts'
-import { filledText } from '../../workflow/values.ts'
 import { livePresetAssetId } from '../ids/asset-ids.ts'
 import { livePresetResourceDomain } from '../ids/domains.ts'
 import { livePresetPayloadPath } from '../ids/payload-path.ts'
@@ -17,43 +17,54 @@ import { type AssetLists, type AssetPair, listsOf, type PackageAsset, packageAss
 import { type AssetPublishRule, assetPublishRuleFromResourceMeta } from './protection.ts'
 import { buildItemSceneAssetRecords } from './scenes.ts'
 
-export type AssetTeller = Pick<CPTabBase, '_assetFromShareResource' | '_resourceConfigFromShareResource'>
-export type AssetRules = Pick<Partial<LivePresetPublishOptions>, 'assetRules'>
+export type AssetSourceHost = Pick<CPTabBase, '_assetFromShareResource' | '_resourceConfigFromShareResource'>
+export type AssetRules = Pick<Partial<LivePresetPublishOptions>, 'assetRules' | 'modelIds'>
 
-/** Everything that the resources need on another computer, each once. */
+/** Returns the assets that the resources need on another computer, without duplicates. */
 export function buildLivePresetAssets(
-  host: AssetTeller,
+  host: AssetSourceHost,
   resources: readonly TabResource[],
   options: AssetRules,
 ): AssetLists {
-  const taken = new Set<string>()
+  const usedIds = new Set<string>()
   const isNew = (assetId: string) => {
-    const isTaken = taken.has(assetId)
-    taken.add(assetId)
-    return assetId !== '' && !isTaken
+    const isUsed = usedIds.has(assetId)
+    usedIds.add(assetId)
+    return assetId !== '' && !isUsed
   }
-  const pairs = resources.filter(needsAsset).flatMap(resource => {
-    if (resource.type === 'itemScene') {
-      return buildItemSceneAssetRecords(resource).filter(({ asset }) => isNew(asset.assetId))
-    }
-    return isNew(livePresetAssetId(resource)) ? (assetPair(host, resource, options) ?? []) : []
-  })
+  const isIncluded = (resource: TabResource) =>
+    !isEncryptedModel(resource) || options.modelIds?.includes(livePresetAssetId(resource)) === true
+  const pairs = resources
+    .filter(needsAsset)
+    .filter(isIncluded)
+    .flatMap(resource => {
+      if (resource.type === 'itemScene') {
+        return buildItemSceneAssetRecords(resource).filter(({ asset }) => isNew(asset.assetId))
+      }
+      return isNew(livePresetAssetId(resource)) ? (assetPair(host, resource, options) ?? []) : []
+    })
   return listsOf(pairs)
 }
 
-/** Some steps hold all that they do in themselves. */
-export function needsAsset({ type, meta, raw }: TabResource): boolean {
-  return type !== 'physicsWind' && ![meta, recordOf(raw).meta].some(marks => recordOf(marks).assetless)
+/** Returns false for steps that need no asset, and for resources that are missing in the creator's control panel. */
+export function needsAsset({ type, meta, raw, isGone }: TabResource): boolean {
+  if (type === 'physicsWind' || (isGone && type !== 'itemScene')) return false
+  return ![meta, recordOf(raw).meta].some(records => recordOf(records).assetless)
 }
 
-/** Only a file can be encrypted; launchers would look for one. */
+/** Returns true for models that are sold encrypted. Anybody with such a file could use the model without buying it. */
+export function isEncryptedModel(resource: TabResource): boolean {
+  return livePresetResourceDomain(resource) === 'models' && CPAssetPolicy.isProtected(resource)
+}
+
+/** Returns false for settings. They have no file to encrypt. */
 export function hasFile(domain: string): boolean {
   return kindOfDomain(domain)?.hasFiles === true
 }
 const settingsDomains = ['cameras', 'colorOverlay']
 
-/** Null for a file that is not on this computer, and for a setting that its creator has deleted. */
-function assetPair(host: AssetTeller, resource: TabResource, { assetRules = {} }: AssetRules): AssetPair | null {
+/** Returns null if the file isn't on this computer, or if the creator has deleted the setting. */
+function assetPair(host: AssetSourceHost, resource: TabResource, { assetRules = {} }: AssetRules): AssetPair | null {
   const assetId = livePresetAssetId(resource)
   const domain = livePresetResourceDomain(resource)
   const raw = recordOf(resource.raw)
@@ -79,8 +90,8 @@ function assetPair(host: AssetTeller, resource: TabResource, { assetRules = {} }
 
 function protectionOf(resource: TabResource, chosen: AssetPublishRule | undefined): string {
   const rule = chosen ?? assetPublishRuleFromResourceMeta(resource)
-  const marks = [resource, recordOf(resource.raw), recordOf(resource.meta)]
-  return filledText(rule?.runtimeProtection, ...marks.map(({ runtimeProtection }) => runtimeProtection)) || 'plain'
+  const records = [resource, recordOf(resource.raw), recordOf(resource.meta)]
+  return filledText(rule?.runtimeProtection, ...records.map(({ runtimeProtection }) => runtimeProtection)) || 'plain'
 }
 
 function configDataOf(
@@ -94,7 +105,7 @@ function configDataOf(
   return domain === 'cameras' ? packagedCamera(resource, data, config.id || assetId) : data
 }
 
-/** By any of these the backend may find the file. */
+/** Returns the names and paths by which the backend looks for the file. */
 function sourceOf(resource: TabResource, file: BundleAsset | null, { assetId, domain }: PackageAsset) {
   const { name, id } = resource
   const raw = recordOf(resource.raw)
@@ -117,7 +128,7 @@ function sourceOf(resource: TabResource, file: BundleAsset | null, { assetId, do
   }
 }
 
-/** The models page may know a folder that is not saved yet. */
+/** Returns VTube Studio's folder. The models page may know one that is not saved yet. */
 export function vtsFolder(): string {
   return configService.getVtsPath() || modelsPage.vtsPath || ''
 }

@@ -1,7 +1,7 @@
 import type { UnknownRecord } from '../../../../../../shared/records.ts'
 import { protectionRecords } from './protection.ts'
 
-/** An asset as the manifest of its package lists it. */
+/** An asset as listed in the package's manifest. */
 export interface PackageAsset extends UnknownRecord {
   readonly assetId: string
   readonly domain: string
@@ -20,7 +20,7 @@ export interface AssetPayload extends UnknownRecord {
   readonly encrypted: boolean
 }
 
-/** Tells the backend where the file lies, or what to write instead. */
+/** Tells the backend where an asset's file is, or what to write instead of a file. */
 export interface PackageExportAsset extends UnknownRecord {
   readonly assetId: string
 }
@@ -48,7 +48,7 @@ export interface AssetDescription {
 export function packageAsset(described: AssetDescription): PackageAsset {
   const { assetId, domain, title, path, originalName, configData } = described
   const { isEncrypted, runtimeProtection, protection } = protectionRecords(described.runtimeProtection)
-  const isPicture = domain === 'backgrounds'
+  const isBackground = domain === 'backgrounds'
   return {
     assetId,
     domain,
@@ -59,8 +59,8 @@ export function packageAsset(described: AssetDescription): PackageAsset {
     payload: { path, originalName, encrypted: isEncrypted, sha256: '' },
     payloadPath: path,
     sha256: '',
-    cover: isPicture ? { mode: 'self', path } : {},
-    preview: isPicture ? { image: path } : {},
+    cover: isBackground ? { mode: 'self', path } : {},
+    preview: isBackground ? { image: path } : {},
     configData,
   }
 }

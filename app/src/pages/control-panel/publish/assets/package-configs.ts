@@ -1,21 +1,20 @@
-import { isRecord, recordOf, type UnknownRecord } from '../../../../../../shared/records.ts'
+import { filledText, isRecord, recordOf, type UnknownRecord } from '../../../../../../shared/records.ts'
 import { plainCopy } from '../../../../services/stored-record.ts'
 import { CPAssetPolicy } from '../../asset-policy.ts'
 import type { TabResource } from '../../resource.ts'
 import type { ResourceConfig } from '../../share/resource-configs.ts'
 import type { StepResource } from '../../share/workflows/step-resources.ts'
-import { filledText } from '../../workflow/values.ts'
 import { livePresetAssetId } from '../ids/asset-ids.ts'
 import { cameraStableKey } from '../ids/camera-key.ts'
 import { isCameraResource } from '../ids/domains.ts'
 import type { UsedResource } from '../ids/used-resource.ts'
-import type { AssetTeller } from './build-assets.ts'
+import type { AssetSourceHost } from './build-assets.ts'
 import { officialSource } from './cameras.ts'
 import type { PackageAsset } from './package-asset.ts'
 
-/** How the creator has set up what the resources are. */
+/** Returns the creator's settings for the resources. */
 export function collectResourceConfigs(
-  host: Pick<AssetTeller, '_resourceConfigFromShareResource'>,
+  host: Pick<AssetSourceHost, '_resourceConfigFromShareResource'>,
   resources: readonly TabResource[],
 ): readonly ResourceConfig[] {
   const configs = resources.filter(CPAssetPolicy.canExportConfig).flatMap(resource => {
@@ -26,7 +25,7 @@ export function collectResourceConfigs(
   return mergeResourceConfigs(configs)
 }
 
-/** Streamers' launchers match it with the asset by its id. */
+/** Sets the asset's id on a camera's settings, by which streamers' launchers find them. */
 function cameraConfig(resource: TabResource, config: ResourceConfig): ResourceConfig {
   const data = recordOf(config.data)
   const meta = recordOf(data.meta)
@@ -40,7 +39,7 @@ function cameraConfig(resource: TabResource, config: ResourceConfig): ResourceCo
   }
 }
 
-/** Each thing once; what comes first counts. */
+/** Merges settings. If several are for the same resource, the first one wins. */
 export function mergeResourceConfigs(...lists: readonly (readonly ResourceConfig[])[]): readonly ResourceConfig[] {
   const merged = new Map<string, ResourceConfig>()
   for (const config of lists.flat()) {
@@ -51,18 +50,21 @@ export function mergeResourceConfigs(...lists: readonly (readonly ResourceConfig
   return [...merged.values()]
 }
 
-/** It lies in the creator's own VTube Studio, and no package has brought it. */
+/** Returns true if the item scene is from the creator's own VTube Studio, and not from a package. */
 export function isSourceBackedItemSceneResource({ type, stepId, source, raw }: UsedResource): boolean {
   return type === 'itemScene' && Boolean(stepId) && [source, recordOf(raw).source].includes('vts-item-scene')
 }
 
-/** An item scene as the package has it. */
+/** An item scene in the package. */
 export interface SceneAsset {
   readonly assetId: string
   readonly configData: UnknownRecord
 }
 
-/** By step. The scene may have changed since the step was made. */
+/**
+ * Returns the item scene for each step, by step id. Takes it from the package's assets, since the scene may have
+ * changed after the step was made.
+ */
 export function buildSourceBackedItemSceneStepAssets(
   stepResources: readonly (UsedResource | StepResource)[],
   assets: readonly PackageAsset[],

@@ -1,10 +1,12 @@
 import { RUNTIME_DECRYPTION } from '../../../../../../shared/protected-assets.ts'
-import { recordOf, type UnknownRecord } from '../../../../../../shared/records.ts'
+import { filledText, recordOf, type UnknownRecord } from '../../../../../../shared/records.ts'
 import { configuredVirtualDriveRoot } from '../../share/workflows/live-preset-facts.ts'
-import { filledText } from '../../workflow/values.ts'
 import type { UsedResource } from '../ids/used-resource.ts'
 
-/** `plain`: packed and installed as an ordinary file. `encrypted-vfs`: reaches VTube Studio only through the virtual drive. */
+/**
+ * `plain` assets are packed and installed as ordinary files. `encrypted-vfs` assets stay encrypted, and VTube Studio
+ * sees them only through the virtual drive.
+ */
 export type RuntimeProtection = 'plain' | 'encrypted-vfs'
 
 export interface AssetPublishRule {
@@ -14,12 +16,12 @@ export interface AssetPublishRule {
 const plain: AssetPublishRule = { runtimeProtection: 'plain' }
 const encrypted: AssetPublishRule = { runtimeProtection: 'encrypted-vfs' }
 
-/** Anything but the word for encrypted assets counts as plain. */
+/** Returns the rule for a value. Anything but `encrypted-vfs` counts as plain. */
 export function assetPublishRule(runtimeProtection: unknown): AssetPublishRule {
   return runtimeProtection === encrypted.runtimeProtection ? encrypted : plain
 }
 
-/** As the records of an asset say it, in each of their places. */
+/** Returns the members that describe the protection in an asset's records. */
 export function protectionRecords(runtimeProtection: string) {
   const isEncrypted = runtimeProtection === encrypted.runtimeProtection
   const protection = isEncrypted
@@ -28,12 +30,12 @@ export function protectionRecords(runtimeProtection: string) {
   return { isEncrypted, runtimeProtection, protection }
 }
 
-/** Null where the resource does not call itself protected. */
+/** Returns null if the resource isn't marked as protected. */
 export function assetPublishRuleFromResourceMeta(resource: UsedResource): AssetPublishRule | null {
   const raw = recordOf(resource.raw)
-  const meta = firstFilled(resource.meta, raw.meta)
+  const meta = firstFilledRecord(resource.meta, raw.meta)
   const own = filledText(meta.runtimeProtection, resource.runtimeProtection, raw.runtimeProtection)
-  const protection = firstFilled(resource.protection, raw.protection, meta.protection)
+  const protection = firstFilledRecord(resource.protection, raw.protection, meta.protection)
   const isProtected = own ? own === encrypted.runtimeProtection : isRuntimeProtected(protection)
   return isProtected ? encrypted : null
 }
@@ -43,8 +45,8 @@ export function defaultAssetPublishRule(resource: UsedResource): AssetPublishRul
   const isProtected =
     assetPublishRuleFromResourceMeta(resource) !== null ||
     [resource, raw].some(isMarkedProtected) ||
-    isProtectedPlace(sourceOf(resource)) ||
-    [resource, raw].some(({ isSymlink, linkTarget }) => Boolean(isSymlink) && isProtectedPlace(linkTarget))
+    isProtectedPath(sourceOf(resource)) ||
+    [resource, raw].some(({ isSymlink, linkTarget }) => Boolean(isSymlink) && isProtectedPath(linkTarget))
   return isProtected ? encrypted : plain
 }
 
@@ -52,7 +54,7 @@ function isMarkedProtected(marks: UnknownRecord): boolean {
   return (
     ['protectedAsset', 'isProtectedRuntimeSource', 'installedAsProtected'].some(mark => Boolean(marks[mark])) ||
     marks.runtimeProtection === encrypted.runtimeProtection ||
-    // As the list of models says it; its file travels sealed, whatever is chosen
+    // The models page marks encrypted models this way. Their files always stay encrypted
     marks.source_type === 'encrypted' ||
     Boolean(recordOf(marks.payload).encrypted) ||
     isRuntimeProtected(recordOf(marks.protection))
@@ -68,14 +70,16 @@ function sourceOf({ sourcePath, path, linkTarget, raw }: UsedResource): string {
   return filledText(sourcePath, path, linkTarget, own.filePath, own.sourcePath, own.path, own.linkTarget)
 }
 
-function isProtectedPlace(path: unknown): boolean {
-  const place = filledText(path).toLowerCase().replaceAll('/', '\\')
+function isProtectedPath(path: unknown): boolean {
+  const lowerCasePath = filledText(path).toLowerCase().replaceAll('/', '\\')
   return (
-    place.startsWith(configuredVirtualDriveRoot()) || place.includes('\\protected_assets\\') || place.includes('.cpenc')
+    lowerCasePath.startsWith(configuredVirtualDriveRoot()) ||
+    lowerCasePath.includes('\\protected_assets\\') ||
+    lowerCasePath.includes('.cpenc')
   )
 }
 
-/** What an installed package says of one of its assets. */
+/** Returns the rule that an installed package has for an asset. */
 export function assetPublishRuleFromRegistryEntry(entry: UnknownRecord): AssetPublishRule {
   const protection = recordOf(entry.protection)
   const isProtected =
@@ -86,7 +90,7 @@ export function assetPublishRuleFromRegistryEntry(entry: UnknownRecord): AssetPu
   return isProtected ? encrypted : plain
 }
 
-/** Resources of the tabs have every record, also those that say nothing. */
-function firstFilled(...records: readonly unknown[]): UnknownRecord {
+/** Returns the first record that isn't empty. Tabs set all of these records, even if they have no content. */
+function firstFilledRecord(...records: readonly unknown[]): UnknownRecord {
   return records.map(recordOf).find(record => Object.keys(record).length > 0) ?? {}
 }

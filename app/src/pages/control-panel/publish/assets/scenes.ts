@@ -1,8 +1,13 @@
-import { isRecord, recordOf, type UnknownRecord } from '../../../../../../shared/records.ts'
+import {
+  filledText,
+  firstFilledText,
+  isRecord,
+  recordOf,
+  type UnknownRecord,
+} from '../../../../../../shared/records.ts'
 import { plainCopy } from '../../../../services/stored-record.ts'
 import { runtimeSlot } from '../../items/scenes/portable-template.ts'
 import { type ItemSceneConfig, ItemSceneConfigProtocol } from '../../items/scenes/scene-config.ts'
-import { filledText } from '../../workflow/values.ts'
 import { livePresetAssetId } from '../ids/asset-ids.ts'
 import { itemSceneDependencyDomain } from '../ids/domains.ts'
 import {
@@ -15,12 +20,12 @@ import {
 import type { UsedResource } from '../ids/used-resource.ts'
 import { type AssetPair, type PackageAsset, packageAsset } from './package-asset.ts'
 
-/** A scene, and then every file that it shows. Nothing where the scene cannot be read. */
+/** Returns an item scene and all files that it shows. Empty if the scene can't be read. */
 export function buildItemSceneAssetRecords(resource: UsedResource): readonly AssetPair[] {
   const scene = sceneOf(resource)
   if (!scene) return []
   const parts = itemSceneDependencies(resource)
-    .filter(({ bindingId }) => filledText(bindingId).trim() !== '')
+    .filter(({ bindingId }) => firstFilledText(bindingId) !== '')
     .map(part => scenePart(resource, part))
   return [sceneRecord(resource, scene, parts), ...parts.map(partRecord)]
 }
@@ -41,9 +46,9 @@ interface ScenePart {
   readonly assetId: string
   readonly isWeb: boolean
   readonly contentSha256: string
-  /** Empty for a page, which has a folder of its own. */
+  /** Empty for a web page, which has a folder of its own. */
   readonly runtimeFileName: string
-  /** The page of a web item. */
+  /** Name of the page's HTML file. Empty for other files. */
   readonly entry: string
 }
 
@@ -76,7 +81,7 @@ function sceneRecord(resource: UsedResource, scene: ItemSceneConfig, parts: read
   return pairOf(asset, { fileName: `${assetId}.json` }, true)
 }
 
-/** As streamers' launchers run it. Where its files lie there, they find out themselves. */
+/** Returns the scene in the form that streamers' launchers play. They add the paths of its files themselves. */
 function portableScene(scene: ItemSceneConfig, templateSha256: string, parts: readonly ScenePart[]): UnknownRecord {
   const { template, optionalCapability, targetModelID, targetModelName, includeModelSpecific } = scene
   return {
@@ -112,7 +117,7 @@ function partRecord(scenePart: ScenePart): AssetPair {
     assetId,
     domain,
     title: filledText(part.itemName, relativePath),
-    path: `payload/${domain}/${assetId}${endingOf(part, isWeb)}`,
+    path: `payload/${domain}/${assetId}${extensionOf(part, isWeb)}`,
     originalName: relativePath,
     runtimeProtection: 'plain',
     configData: isWeb ? pageConfig(scenePart) : fileConfig(scenePart),
@@ -120,15 +125,18 @@ function partRecord(scenePart: ScenePart): AssetPair {
   return pairOf(asset, { fileName: relativePath, sourcePath: sourceOf(scenePart) }, false)
 }
 
-/** What an earlier package has brought lies where that scene runs it from. */
+/**
+ * Returns the path of the file, or of a web page's folder. Files from an earlier package are where its scene plays
+ * them.
+ */
 function sourceOf({ part, isWeb, entry }: ScenePart): string {
   const runtimePath = filledText(part.runtimePath)
   if (!isWeb) return filledText(part.sourcePath, runtimePath)
   return filledText(part.compositionRootPath, part.sourcePath, runtimePath.slice(0, -entry.length - 1))
 }
 
-/** Pages and folders travel as archives. */
-function endingOf(part: UnknownRecord, isWeb: boolean): string {
+/** Returns the extension in the package. Web pages and folders are packed as archives. */
+function extensionOf(part: UnknownRecord, isWeb: boolean): string {
   if (isWeb || part.sourceIsDirectory) return '.zip'
   return /\.[^./]*$/.exec(pathOf(part))?.[0] ?? '.dat'
 }

@@ -1,38 +1,38 @@
-import { recordOf, type UnknownRecord } from '../../../../../../shared/records.ts'
+import { filledText, recordOf, type UnknownRecord } from '../../../../../../shared/records.ts'
 import type { TabResource } from '../../resource.ts'
-import { filledText } from '../../workflow/values.ts'
 import type { WorkflowScript } from '../../workflow/workflow-records.ts'
-import { hasFile, needsAsset } from '../assets/build-assets.ts'
+import { hasFile, isEncryptedModel, needsAsset } from '../assets/build-assets.ts'
 import { type AssetPublishRule, assetPublishRule } from '../assets/protection.ts'
 import { livePresetAssetId } from '../ids/asset-ids.ts'
 import type { AssetOwners } from '../ids/distinct-ids.ts'
 import { livePresetDomainLabel, livePresetResourceDomain } from '../ids/domains.ts'
-import { type KnownRules, livePresetOfficialAssetRuleIndex, proposedRule } from '../memory/official-rules.ts'
 import type { PackageHost } from '../package.ts'
 import { type PresetContents, presetContents, withDistinctIds } from '../preset-contents.ts'
+import { type KnownRules, livePresetOfficialAssetRuleIndex, proposedRule } from '../storage/official-rules.ts'
 
 export interface AssetRow {
   readonly assetId: string
   readonly title: string
   readonly kind: string
   readonly ownId: string
-  /** Null for settings, which have nothing to protect. */
+  /** Null for settings, which can't be encrypted. */
   readonly rule: AssetPublishRule | null
+  readonly isEncryptedModel: boolean
 }
 
-export interface AssetKnowledge extends Omit<KnownRules, 'official'> {
+export interface KnownAssets extends Omit<KnownRules, 'official'> {
   readonly host: Pick<PackageHost, 'catalog'>
   readonly owners: AssetOwners
 }
 
-/** How the creator wants each asset to travel. What he has chosen stays, whatever else changes. */
+/** The creator's choice for each asset: plain or encrypted. Choices stay when other fields of the dialog change. */
 export class AssetChoices {
-  readonly #known: AssetKnowledge
+  readonly #known: KnownAssets
   readonly #contents = new Map<string, PresetContents>()
   readonly #chosen = new Map<string, AssetPublishRule>()
   #official = livePresetOfficialAssetRuleIndex()
 
-  constructor(known: AssetKnowledge) {
+  constructor(known: KnownAssets) {
     this.#known = known
   }
 
@@ -40,11 +40,14 @@ export class AssetChoices {
     this.#chosen.set(assetId, assetPublishRule(runtimeProtection))
   }
 
-  takeOfficialList(list: UnknownRecord): void {
+  applyInstalledList(list: UnknownRecord): void {
     this.#official = livePresetOfficialAssetRuleIndex(list)
   }
 
-  /** One for each asset, in the order of the presets. The ids depend on the order in which the package will be made. */
+  /**
+   * Returns a row for each asset, in the order of `presets`. `inPackageOrder` has the same workflows in the order in
+   * which they are packed, on which the assets' ids depend.
+   */
   rowsOf(presets: readonly WorkflowScript[], inPackageOrder: readonly WorkflowScript[]): readonly AssetRow[] {
     const contents = withDistinctIds(
       inPackageOrder.map(script => this.#contentsOf(script)),
@@ -69,6 +72,7 @@ export class AssetChoices {
       kind: livePresetDomainLabel(domain),
       ownId: filledText(id, targetId, resourceId, recordOf(raw).id, recordOf(raw).fileName),
       rule: hasFile(domain) ? this.#ruleOf(assetId, resource) : null,
+      isEncryptedModel: isEncryptedModel(resource),
     }
   }
 

@@ -6,7 +6,7 @@ import type { AssetPublishRule, RuntimeProtection } from '../assets/protection.t
 import type { AssetRow } from './asset-choices.ts'
 import type { PublishForm } from './publish-form.ts'
 
-/** How each asset travels and lies on the streamers' computers. */
+/** Lists the package's assets, and lets the creator choose which are encrypted. */
 export function assetList(form: PublishForm): TemplateResult {
   const rows = form.assetRows()
   return html`

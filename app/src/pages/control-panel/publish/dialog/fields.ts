@@ -11,7 +11,7 @@ export interface TextField {
 export function textInput({ label, value, example = '', onInput }: TextField): TemplateResult {
   return html`
     <label class="field"><span>${label}</span>
-      <input class="input" .value=${live(value)} placeholder=${example} @input=${taking(onInput)} />
+      <input class="input" .value=${live(value)} placeholder=${example} @input=${inputHandler(onInput)} />
     </label>
   `
 }
@@ -19,7 +19,7 @@ export function textInput({ label, value, example = '', onInput }: TextField): T
 export function numberInput({ label, value, onInput }: TextField): TemplateResult {
   return html`
     <label class="field"><span>${label}</span>
-      <input class="input" type="number" min="0" .value=${live(value)} @input=${taking(onInput)} />
+      <input class="input" type="number" min="0" .value=${live(value)} @input=${inputHandler(onInput)} />
     </label>
   `
 }
@@ -33,7 +33,7 @@ export function textArea({
 }: TextField & { readonly rows: number }): TemplateResult {
   return html`
     <label class="field"><span>${label}</span>
-      <textarea class="input" rows=${rows} .value=${live(value)} placeholder=${example} @input=${taking(onInput)}></textarea>
+      <textarea class="input" rows=${rows} .value=${live(value)} placeholder=${example} @input=${inputHandler(onInput)}></textarea>
     </label>
   `
 }
@@ -43,6 +43,6 @@ export function checkbox(label: string, isTicked: boolean, onChange: (isTicked: 
   return html`<label class="checkbox"><input type="checkbox" .checked=${live(isTicked)} @change=${change} />${label}</label>`
 }
 
-function taking(onInput: (text: string) => void): (event: Event) => void {
+function inputHandler(onInput: (text: string) => void): (event: Event) => void {
   return event => onInput((event.currentTarget as HTMLInputElement | HTMLTextAreaElement).value)
 }

@@ -3,11 +3,14 @@ import type { PublishGroup } from '../layout.ts'
 export interface FiledPreset {
   readonly scriptId: string
   readonly folderName: string
-  /** In the last version; 0 for none. */
-  readonly rememberedOrder: number
+  /** Folder number in the last published version; 0 if there is none. */
+  readonly publishedOrder: number
 }
 
-/** Numbers the folders of the package: those of the workflow list as they stand there, then the creator's own. */
+/**
+ * Numbers the folders of the package: first those of the workflow list in its order, then folders that the creator has
+ * typed in.
+ */
 export function folderOrders(
   groups: readonly PublishGroup[],
   presets: readonly FiledPreset[],
@@ -17,9 +20,9 @@ export function folderOrders(
     if (folderName && !numbers.has(folderName)) numbers.set(folderName, numbers.size + 1)
   }
   let next = numbers.size + 1
-  for (const { folderName, rememberedOrder } of presets) {
+  for (const { folderName, publishedOrder } of presets) {
     if (!folderName || numbers.has(folderName)) continue
-    const number = Math.max(next, rememberedOrder)
+    const number = Math.max(next, publishedOrder)
     numbers.set(folderName, number)
     next = number + 1
   }

@@ -3,20 +3,20 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { i18n } from '../../../../services/i18n.ts'
 import { assetList } from './asset-list.ts'
 import { checkbox, textArea, textInput } from './fields.ts'
+import type { FormText } from './initial-content.ts'
 import { mediaField, mediaTypes } from './media-field.ts'
-import type { FormText } from './opening.ts'
 import { presetSection } from './preset-section.ts'
 import type { PublishForm } from './publish-form.ts'
-import { type ListParts, workflowList } from './workflow-list.ts'
+import { type FormViewProps, workflowList } from './workflow-list.ts'
 import './publish.css'
 
-export function formView(parts: ListParts): TemplateResult {
-  const { form } = parts
+export function formView(props: FormViewProps): TemplateResult {
+  const { form } = props
   const { authorNote, folderName } = form.texts
   return html`
     <form class="publish-form" @submit=${(event: Event) => event.preventDefault()}>
-      ${titleFields(parts)}
-      ${workflowList(parts)}
+      ${titleFields(props)}
+      ${workflowList(props)}
       ${textArea({
         label: i18n.t('publish.authorNote'),
         example: i18n.t('publish.authorNoteExample'),
@@ -30,9 +30,9 @@ export function formView(parts: ListParts): TemplateResult {
         value: folderName,
         onInput: into(form, 'folderName'),
       })}
-      ${mediaFields(parts)}
-      ${presetSections(parts)}
-      ${checkboxes(form)}
+      ${mediaFields(props)}
+      ${presetSections(props)}
+      ${checkboxes(props)}
       ${assetList(form)}
       ${advancedFields(form)}
     </form>
@@ -45,7 +45,7 @@ function into(form: PublishForm, field: FormText): (text: string) => void {
   }
 }
 
-function titleFields({ form, redraw }: ListParts): TemplateResult {
+function titleFields({ form, redraw }: FormViewProps): TemplateResult {
   const { title, version } = form.texts
   const onTitle = (text: string) => {
     form.setTitle(text)
@@ -60,7 +60,7 @@ function titleFields({ form, redraw }: ListParts): TemplateResult {
   `
 }
 
-function mediaFields({ form, redraw }: ListParts): TemplateResult {
+function mediaFields({ form, redraw }: FormViewProps): TemplateResult {
   const field = (name: 'coverPath' | 'previewPath' | 'noteImagePath', label: string, accept: string) =>
     mediaField({
       key: name,
@@ -81,8 +81,8 @@ function mediaFields({ form, redraw }: ListParts): TemplateResult {
   `
 }
 
-function presetSections(parts: ListParts): TemplateResult {
-  const { ticked } = parts.form
+function presetSections(props: FormViewProps): TemplateResult {
+  const { ticked } = props.form
   return html`
     <details class="publish-more">
       <summary>${i18n.t('publish.presets')}</summary>
@@ -91,14 +91,20 @@ function presetSections(parts: ListParts): TemplateResult {
         ${repeat(
           ticked,
           ({ id }) => id,
-          script => presetSection(script, parts),
+          script => presetSection(script, props),
         )}
       </div>
     </details>
   `
 }
 
-function checkboxes(form: PublishForm): TemplateResult {
+function checkboxes({ form, redraw }: FormViewProps): TemplateResult {
+  const models = form.encryptedModels().map(model =>
+    checkbox(i18n.t('cp.share.includeEncryptedModels', { names: model.title }), form.isIncluded(model), isTicked => {
+      form.includeModel(model, isTicked)
+      redraw()
+    }),
+  )
   return html`
     <div class="publish-block is-wide">
       ${checkbox(i18n.t('publish.needsCameras'), form.requiresCameraBinding, isTicked => {
@@ -107,12 +113,13 @@ function checkboxes(form: PublishForm): TemplateResult {
       ${checkbox(i18n.t('publish.needsRestart'), form.requiresVtsRestartForNewBackground, isTicked => {
         form.requiresVtsRestartForNewBackground = isTicked
       })}
+      ${models}
     </div>
   `
 }
 
 function advancedFields(form: PublishForm): TemplateResult {
-  const { alone } = form
+  const { singleTicked: alone } = form
   const { packageId, authorName } = form.texts
   return html`
     <details class="publish-more">

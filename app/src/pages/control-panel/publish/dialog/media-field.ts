@@ -5,10 +5,10 @@ import { i18n } from '../../../../services/i18n.ts'
 import { showWarning } from '../../../../utils/toast.ts'
 
 export interface MediaField {
-  /** Different for each field of the dialog. */
+  /** Unique within the dialog. */
   readonly key: string
   readonly label: string
-  /** What the chooser offers. */
+  /** File types that the file dialog offers. */
   readonly accept: string
   readonly path: string
   readonly onPath: (path: string) => void
@@ -20,17 +20,17 @@ export const mediaTypes = {
   noteImage: 'image/*,.jpg,.jpeg,.png,.webp,.gif',
 }
 
-/** A file of the creator's, chosen or dropped on its line. */
+/** A field for a file that the user chooses or drops. */
 export function mediaField({ key, label, accept, path, onPath }: MediaField): TemplateResult {
   const id = `publish-file-${key}`
-  const takeFile = async (input: HTMLInputElement) => onPath(await pathOfFileIn(input, path))
+  const applyFile = async (input: HTMLInputElement) => onPath(await pathOfFileIn(input, path))
   return html`
     <div class="field"><span>${label}</span>
-      <div class="publish-drop" @dragover=${carry} @dragleave=${leave} @drop=${(event: DragEvent) => drop(event, takeFile)}>
+      <div class="publish-drop" @dragover=${handleDragOver} @dragleave=${handleDragLeave} @drop=${(event: DragEvent) => handleDrop(event, applyFile)}>
         <input class="input" readonly .value=${path} placeholder=${i18n.t('publish.chooseOrDrop')} aria-label=${label}
           title=${path} @click=${openChooser} />
         <input type="file" hidden id=${id} accept=${accept}
-          @change=${(event: Event) => takeFile(event.currentTarget as HTMLInputElement)} />
+          @change=${(event: Event) => applyFile(event.currentTarget as HTMLInputElement)} />
         <button class="btn btn-sm" type="button" @click=${openChooser}>${i18n.t('publish.choose')}</button>
       </div>
     </div>
@@ -46,29 +46,29 @@ function openChooser(event: Event): void {
   chooserOf(event)?.click()
 }
 
-function carry(event: DragEvent): void {
+function handleDragOver(event: DragEvent): void {
   if (!event.dataTransfer?.types.includes('Files')) return
   event.preventDefault()
   ;(event.currentTarget as HTMLElement).classList.add('is-over')
 }
 
-function leave(event: DragEvent): void {
+function handleDragLeave(event: DragEvent): void {
   const zone = event.currentTarget as HTMLElement
   if (!zone.contains(event.relatedTarget as Node | null)) zone.classList.remove('is-over')
 }
 
-/** The chooser takes the files over, since only there the main process can look where a file lies. */
-function drop(event: DragEvent, takeFile: (input: HTMLInputElement) => unknown): void {
+/** Passes a dropped file to the file input, since only from there can the main process read its path. */
+function handleDrop(event: DragEvent, applyFile: (input: HTMLInputElement) => unknown): void {
   const input = chooserOf(event)
   const files = event.dataTransfer?.files
   ;(event.currentTarget as HTMLElement).classList.remove('is-over')
   if (!input || !files?.length) return
   event.preventDefault()
   input.files = files
-  takeFile(input)
+  applyFile(input)
 }
 
-/** Pages learn only the names of files. */
+/** Asks the main process for the file's path, since pages get only its name. */
 async function pathOfFileIn(input: HTMLInputElement, before: string): Promise<string> {
   if (!input.files?.length) return ''
   const path = await apiService.chosenFilePath(`#${CSS.escape(input.id)}`).catch(error => {

@@ -1,13 +1,13 @@
 import type { WorkflowScript } from '../../workflow/workflow-records.ts'
 import { livePresetAccountPackageDefaults } from '../ids/package-names.ts'
 import { livePresetPublishLayout } from '../layout.ts'
-import { loadAssetOwners, loadLivePresetAssetRuleMemory } from '../memory/asset-memory.ts'
-import { loadLivePresetPublishMeta } from '../memory/publish-meta.ts'
 import type { PublishHost } from '../publisher.ts'
-import { defaultPackageId } from './opening.ts'
+import { loadAssetOwners, loadLivePresetAssetRuleMemory } from '../storage/asset-rules.ts'
+import { loadLivePresetPublishMeta } from '../storage/publish-meta.ts'
+import { defaultPackageId } from './initial-content.ts'
 import { PublishForm } from './publish-form.ts'
 
-/** What the dialog holds at first: the package as it was published the last time, and the workflow of the moment. */
+/** Returns the dialog's initial content, from the last published version and the current workflow. */
 export function openForm(host: PublishHost, primary: WorkflowScript, offered: readonly WorkflowScript[]): PublishForm {
   const account = livePresetAccountPackageDefaults()
   return new PublishForm({
@@ -17,7 +17,7 @@ export function openForm(host: PublishHost, primary: WorkflowScript, offered: re
     layout: livePresetPublishLayout(host, offered),
     account,
     meta: loadLivePresetPublishMeta(defaultPackageId(primary, account)),
-    rememberedRules: loadLivePresetAssetRuleMemory(),
+    storedRules: loadLivePresetAssetRuleMemory(),
     owners: loadAssetOwners(),
   })
 }

@@ -5,10 +5,10 @@ import { livePresetWorkflowDisplayName } from '../ids/package-names.ts'
 import { numberInput, textArea, textInput } from './fields.ts'
 import { mediaField, mediaTypes } from './media-field.ts'
 import type { PresetField } from './publish-form.ts'
-import type { ListParts } from './workflow-list.ts'
+import type { FormViewProps } from './workflow-list.ts'
 
-/** What one preset says in place of the package. */
-export function presetSection(script: WorkflowScript, { form, redraw }: ListParts): TemplateResult {
+/** Fields of a single preset that replace those of the package. */
+export function presetSection(script: WorkflowScript, { form, redraw }: FormViewProps): TemplateResult {
   const { authorNote, folderName, displayOrder, ...paths } = form.presetFields(script)
   const into = (field: PresetField) => (text: string) => form.setPresetField(script, field, text)
   const file = (field: keyof typeof paths, label: string, accept: string) =>

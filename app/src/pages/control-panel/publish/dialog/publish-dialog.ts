@@ -3,17 +3,19 @@ import { showMessageBox } from '../../../../components/message-box.ts'
 import { type Modal, showModal } from '../../../../components/modal.ts'
 import { apiService } from '../../../../services/api-service.ts'
 import { i18n } from '../../../../services/i18n.ts'
-import { firstOf } from '../../share/outcome.ts'
+import { reasonOf } from '../../../../services/user-language.ts'
+import { showWarning } from '../../../../utils/toast.ts'
+import { shortNameList } from '../../share/outcome.ts'
 import type { WorkflowScript } from '../../workflow/workflow-records.ts'
 import type { LivePresetPublishOptions } from '../options.ts'
 import type { PublishHost } from '../publisher.ts'
 import { formView } from './form-view.ts'
 import { openForm } from './open-form.ts'
-import { OrderHands } from './order-hands.ts'
+import { OrderDragHandler } from './order-drag.ts'
 import type { PublishForm } from './publish-form.ts'
 import '../../share/share.css'
 
-/** Lets the creator decide what goes into the package. Null when he backs out. */
+/** Lets the creator choose what to publish. Null if they cancel. */
 export async function showLivePresetPublishDialog(
   host: PublishHost,
   primary: WorkflowScript,
@@ -21,26 +23,26 @@ export async function showLivePresetPublishDialog(
 ): Promise<LivePresetPublishOptions | null> {
   const form = openForm(host, primary, scripts.length > 0 ? scripts : [primary])
   let redraw = () => {}
-  const hands = new OrderHands(form, () => redraw())
+  const drag = new OrderDragHandler(form, () => redraw())
   const options = showModal<LivePresetPublishOptions>({
     layer: 'cp-dialog-overlay',
-    // Much is typed here: nothing but a button ends it
+    // Only a button closes this dialog, since a lot of typed text would be lost
     closedBy: 'none',
     content: dialog => {
       redraw = () => dialog.redraw()
-      return box(form, hands, dialog)
+      return box(form, drag, dialog)
     },
   })
   void readOfficialList(form).then(() => redraw())
   return (await options) ?? null
 }
 
-function box(form: PublishForm, hands: OrderHands, dialog: Modal<LivePresetPublishOptions>): TemplateResult {
+function box(form: PublishForm, drag: OrderDragHandler, dialog: Modal<LivePresetPublishOptions>): TemplateResult {
   const isEmpty = form.ticked.length === 0
   return html`
     <div class="cp-dialog publish-dialog" tabindex="-1">
       <div class="cp-dialog-title">${i18n.t('publish.title')}</div>
-      ${formView({ form, hands, redraw: () => dialog.redraw() })}
+      ${formView({ form, drag, redraw: () => dialog.redraw() })}
       <div class="cp-dialog-buttons">
         <button class="cp-dialog-btn cancel" type="button" @click=${() => dialog.close()}>${i18n.t('publish.cancel')}</button>
         <button class="cp-dialog-btn primary" type="button" ?disabled=${isEmpty}
@@ -52,20 +54,23 @@ function box(form: PublishForm, hands: OrderHands, dialog: Modal<LivePresetPubli
   `
 }
 
-/** Streamers keep what they have, unless the creator says that it is to go. */
+/** Closes the dialog. Asks first if streamers would lose presets that the last version had. */
 async function finish(form: PublishForm, dialog: Modal<LivePresetPublishOptions>): Promise<void> {
-  const lost = form.lostPresets()
+  const lostPresets = form.lostPresets()
   const question = {
-    text: i18n.t('publish.losesPresets', { names: firstOf(lost) }),
+    text: i18n.t('publish.losesPresets', { names: shortNameList(lostPresets) }),
     confirmText: i18n.t('publish.export'),
     cancelText: i18n.t('publish.cancel'),
   }
-  if (lost.length === 0 || (await showMessageBox(question))) dialog.close(form.options())
+  if (lostPresets.length === 0 || (await showMessageBox(question))) dialog.close(form.options())
 }
 
-/** The creator need not wait for it. */
+/**
+ * Loads the installed packages while the dialog is already open. Tells the creator if they can't be read: the dialog
+ * can't propose the next version then, nor warn of lost presets.
+ */
 async function readOfficialList(form: PublishForm): Promise<void> {
   const answer = await apiService.officialLivePresetList()
-  if (answer.success) form.takeOfficialList({ ...answer })
-  else console.warn('[WorkflowShare] official asset rule lookup failed:', answer.error)
+  if (answer.success) form.applyInstalledList({ ...answer })
+  else showWarning(i18n.t('publish.installedUnread', { reason: reasonOf(answer) }))
 }

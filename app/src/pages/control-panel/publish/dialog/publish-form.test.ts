@@ -4,14 +4,14 @@ const { bridge } = await vi.hoisted(() => import('../../../../services/fake-brid
 
 import { normalizedScript } from '../../workflow/normalize.ts'
 import { livePresetPublishLayout } from '../layout.ts'
-import type { PublishMeta } from '../memory/publish-meta.ts'
+import type { PublishMeta } from '../storage/publish-meta.ts'
 import { folderOrders } from './folder-orders.ts'
-import { PublishForm, type PublishSubject } from './publish-form.ts'
+import { PublishForm, type PublishFormOptions } from './publish-form.ts'
 
 beforeEach(() => bridge.reset())
 
 const hat = { moduleId: 'items', type: 'item', id: 'hat.png', name: 'hat.png' }
-/** The panel has a hat and nothing else. */
+/** A control panel that has a hat and nothing else. */
 const catalog = { resolveResource: (_module: string, id: string) => (id === hat.id ? hat : null), getTab: () => null }
 
 const wears = { moduleId: 'items', type: 'item', targetId: 'hat.png' }
@@ -27,17 +27,17 @@ const scripts = [
 const folders = [{ id: 'f', name: ' Show ', scriptIds: ['song', 'intro', 'gone'] }]
 const state = { order: ['folder:f', 'folder:unknown'], folders }
 
-function formWith(meta: Partial<PublishMeta> = {}, more: Partial<PublishSubject> = {}): PublishForm {
+function formWith(meta: Partial<PublishMeta> = {}, more: Partial<PublishFormOptions> = {}): PublishForm {
   const [primary] = scripts
   if (!primary) throw new Error('No workflow')
   return new PublishForm({
-    host: { catalog } as unknown as PublishSubject['host'],
+    host: { catalog } as unknown as PublishFormOptions['host'],
     primary,
     offered: scripts,
     layout: livePresetPublishLayout({ store: { state } } as never, scripts),
     account: { title: '', packageId: '' },
     meta: { presets: {}, ...meta },
-    rememberedRules: {},
+    storedRules: {},
     owners: {},
     ...more,
   })
@@ -73,7 +73,7 @@ test('an installed package raises the version, unless somebody has typed one', (
   const list = { packages: [{ packageId: 'intro_package', version: '1.4.0' }] }
   const [untouched, typed, remembered] = [formWith(), formWith(), formWith({ version: '3.0.0' })]
   typed.texts.version = '9.0.0'
-  for (const form of [untouched, typed, remembered]) form.takeOfficialList(list)
+  for (const form of [untouched, typed, remembered]) form.applyInstalledList(list)
   expect([untouched, typed, remembered].map(({ texts }) => texts.version)).toEqual(['1.4.1', '9.0.0', '3.0.1'])
 })
 
@@ -95,8 +95,8 @@ test('what was typed and chosen stays when another workflow is ticked', () => {
   form.setPresetField(script(form, 'intro'), 'authorNote', 'Wave!')
   form.assets.choose('items_hat_png', 'encrypted-vfs')
   form.tick([script(form, 'song')], true)
-  form.takeOfficialList({ assetRegistry: [{ assetId: 'items_hat_png', payload: { encrypted: false } }] })
-  expect([form.requiresCameraBinding, form.alone]).toEqual([true, null])
+  form.applyInstalledList({ assetRegistry: [{ assetId: 'items_hat_png', payload: { encrypted: false } }] })
+  expect([form.requiresCameraBinding, form.singleTicked]).toEqual([true, null])
   const { presetOptions, assetRules } = form.options()
   expect(presetOptions.intro?.authorNote).toBe('Wave!')
   expect(assetRules).toEqual({ items_hat_png: { runtimeProtection: 'encrypted-vfs' } })
@@ -106,8 +106,21 @@ test('an installed package and then the last publishing say how an asset is prot
   const encrypted = { runtimeProtection: 'encrypted-vfs' }
   const form = formWith({ assetRules: { items_hat_png: encrypted } })
   expect(form.assetRows()).toMatchObject([{ ownId: 'hat.png', kind: '挂件', rule: encrypted }])
-  form.takeOfficialList({ packages: [{ packageId: 'p', assets: [{ assetId: 'items_hat_png' }] }] })
+  form.applyInstalledList({ packages: [{ packageId: 'p', assets: [{ assetId: 'items_hat_png' }] }] })
   expect(form.assetRows()).toMatchObject([{ rule: { runtimeProtection: 'plain' } }])
+})
+
+test('an encrypted model goes along once it is ticked, and in the next versions', () => {
+  const fox = { moduleId: 'models', type: 'model', id: 'fox', name: 'Fox', encrypted: true }
+  const host = { catalog: { ...catalog, resolveResource: () => fox } } as unknown as PublishFormOptions['host']
+  const form = formWith({}, { host })
+  const [model] = form.encryptedModels()
+  expect([model?.title, form.assetRows(), form.options().modelIds]).toEqual(['Fox', [], []])
+  if (model) form.includeModel(model, true)
+  const { modelIds } = form.options()
+  expect(formWith({ modelIds }, { host }).assetRows()).toEqual([model])
+  form.tick(form.scripts, false)
+  expect([form.encryptedModels(), form.options().modelIds]).toEqual([[], []])
 })
 
 test('a workflow that is published alone has its own id, not that of another', () => {
@@ -148,10 +161,10 @@ test('a preset moves within its folder, and its number with it', () => {
 
 test('folders of the creator’s own are numbered behind those of the list, and keep a higher number', () => {
   const { groups } = formWith()
-  const preset = (scriptId: string, folderName: string, rememberedOrder = 0) => ({
+  const preset = (scriptId: string, folderName: string, order = 0) => ({
     scriptId,
     folderName,
-    rememberedOrder,
+    publishedOrder: order,
   })
   const presets = [
     preset('a', 'Mine', 5),

@@ -1,5 +1,12 @@
-import { recordOf, recordsIn, textOf, type UnknownRecord } from '../../../../../../shared/records.ts'
-import { filledText, lengthOr, numberOr } from '../../workflow/values.ts'
+import {
+  filledText,
+  firstFilledText,
+  recordOf,
+  recordsIn,
+  textOf,
+  type UnknownRecord,
+} from '../../../../../../shared/records.ts'
+import { lengthOr, numberOr } from '../../workflow/values.ts'
 import type { WorkflowScript } from '../../workflow/workflow-records.ts'
 import type { AssetOwners } from '../ids/distinct-ids.ts'
 import {
@@ -8,71 +15,71 @@ import {
   type PackageDefaults,
   packageIdFromTitle,
 } from '../ids/package-names.ts'
-import { slug } from '../ids/texts.ts'
+import { slug } from '../ids/slug.ts'
 import type { PublishGroup, PublishLayout } from '../layout.ts'
 import { lostPresets } from '../lost-presets.ts'
-import type { PublishMeta } from '../memory/publish-meta.ts'
 import type { LivePresetPublishOptions, PresetOptions } from '../options.ts'
 import type { PackageHost } from '../package.ts'
+import type { PublishMeta } from '../storage/publish-meta.ts'
 import { AssetChoices, type AssetRow } from './asset-choices.ts'
 import { folderOrders } from './folder-orders.ts'
 import {
+  defaultAuthor,
   defaultPackageId,
   type FormText,
-  openingGroups,
-  openingPresetId,
-  openingTexts,
-  rememberedOrder,
-  usualAuthor,
-} from './opening.ts'
+  initialGroups,
+  initialPresetId,
+  initialTexts,
+  publishedOrder,
+} from './initial-content.ts'
 import { type Movable, type Side, withMoved } from './order.ts'
 
-export interface PublishSubject {
+export interface PublishFormOptions {
   readonly host: Pick<PackageHost, 'catalog'>
-  /** On which the creator has opened the dialog. */
+  /** The workflow for which the creator opened the dialog. */
   readonly primary: WorkflowScript
-  /** In the order of the workflow list. */
+  /** Workflows that can be published, in the order of the workflow list. */
   readonly offered: readonly WorkflowScript[]
   readonly layout: PublishLayout
   readonly account: PackageDefaults
   readonly meta: PublishMeta
-  readonly rememberedRules: UnknownRecord
+  readonly storedRules: UnknownRecord
   readonly owners: AssetOwners
 }
 
-/** What the creator can say of one preset. */
+/** Fields that the creator can set for a single preset. */
 export type PresetField = keyof Omit<PresetOptions, 'livePresetId' | 'title' | 'folderOrder'>
 export type PresetFields = Readonly<Record<PresetField, string>>
 
-/** What stands in the publish dialog. What somebody has typed or chosen stays, whatever else changes. */
+/** Content of the publish dialog. Nothing that the creator has typed or chosen is ever replaced. */
 export class PublishForm {
   readonly texts: Record<FormText, string>
   requiresCameraBinding = false
   requiresVtsRestartForNewBackground = true
   groups: readonly PublishGroup[]
   readonly assets: AssetChoices
-  readonly #subject: PublishSubject
+  readonly #options: PublishFormOptions
   readonly #typed = new Map<string, Partial<PresetFields>>()
   readonly #presetIds = new Map<string, string>()
+  readonly #modelIds: Set<unknown>
   readonly #automatic: { packageId: string; version: string; ticked: ReadonlySet<string> }
   #ticked: ReadonlySet<string>
   #installed: readonly UnknownRecord[] = []
   #wasArranged = false
 
-  constructor(subject: PublishSubject) {
-    const { primary, layout, account, meta, host, owners, rememberedRules } = subject
-    this.#subject = subject
-    this.assets = new AssetChoices({ host, owners, stored: meta.assetRules, remembered: rememberedRules })
-    this.texts = openingTexts(primary, account, meta)
-    this.groups = openingGroups(layout.groups, meta)
+  constructor(options: PublishFormOptions) {
+    const { primary, layout, account, meta, host, owners, storedRules } = options
+    this.#options = options
+    this.assets = new AssetChoices({ host, owners, fromThisPackage: meta.assetRules, fromAllPackages: storedRules })
+    this.#modelIds = new Set(Array.isArray(meta.modelIds) ? meta.modelIds : [])
+    this.texts = initialTexts(primary, account, meta)
+    this.groups = initialGroups(layout.groups, meta)
     this.#ticked = new Set()
     this.tick([primary, ...this.scripts.filter(({ id }) => Object.hasOwn(meta.presets, id))], true)
     this.#automatic = { packageId: this.texts.packageId, version: this.texts.version, ticked: this.#ticked }
   }
 
-  // Which workflows
-
-  /** In the order in which streamers will see them. */
+  /** All workflows in the dialog's order, which streamers get as well. */
   get scripts(): readonly WorkflowScript[] {
     return this.groups.flatMap(({ scripts }) => scripts)
   }
@@ -98,33 +105,37 @@ export class PublishForm {
     this.groups = withMoved(this.groups, moved, target, side)
   }
 
-  /** After a move, the numbers of the presets follow the list. */
+  /** Numbers the presets by their position in the list, and drops typed numbers. Call this after a move. */
   numberPresets(): void {
     this.#wasArranged = true
     for (const [id, { displayOrder: _, ...others }] of this.#typed) this.#typed.set(id, others)
   }
 
-  // The package
-
   setTitle(title: string): void {
     this.texts.title = title
     const { packageId } = this.texts
     const isOwn = packageId !== '' && packageId !== this.#automatic.packageId
-    if (this.#subject.account.packageId || isOwn) return
+    if (this.#options.account.packageId || isOwn) return
     this.#automatic.packageId = packageIdFromTitle(title)
     this.texts.packageId = this.#automatic.packageId
   }
 
-  /** Where this page remembers nothing of the package, what is installed here tells of its last version. */
-  takeOfficialList(list: UnknownRecord): void {
-    const { primary, account, meta } = this.#subject
+  /**
+   * Takes over the installed packages. If no earlier version was published from this page, the installed one is
+   * continued.
+   */
+  applyInstalledList(list: UnknownRecord): void {
+    const { primary, account, meta } = this.#options
     this.#installed = recordsIn(list.livePresets)
-    if (!meta.version) this.#goOnFrom(defaultPackageId(primary, account), recordsIn(list.packages))
-    this.assets.takeOfficialList(list)
+    if (!meta.version) this.#continueFrom(defaultPackageId(primary, account), recordsIn(list.packages))
+    this.assets.applyInstalledList(list)
   }
 
-  /** What somebody has typed or ticked meanwhile stays. */
-  #goOnFrom(ownId: string, packages: readonly UnknownRecord[]): void {
+  /**
+   * Proposes the next version and ticks the presets of the installed one. Keeps what the creator has changed since the
+   * dialog opened.
+   */
+  #continueFrom(ownId: string, packages: readonly UnknownRecord[]): void {
     const installed = packages.find(({ packageId }) => packageId === ownId)
     if (installed?.version && this.texts.version === this.#automatic.version) {
       this.#automatic.version = nextLivePresetPackageVersion(installed.version)
@@ -137,18 +148,16 @@ export class PublishForm {
     if (known.length > 0) this.tick(known, true)
   }
 
-  // Its presets
-
   presetFields(script: WorkflowScript): PresetFields {
-    const known = recordOf(this.#subject.meta.presets[script.id])
-    const remembered = this.#wasArranged ? null : rememberedOrder(known)
+    const known = recordOf(this.#options.meta.presets[script.id])
+    const stored = this.#wasArranged ? null : publishedOrder(known)
     return {
       coverPath: textOf(known.coverPath),
       previewPath: textOf(known.previewPath),
       noteImagePath: textOf(known.noteImagePath),
       authorNote: textOf(known.authorNote),
-      folderName: filledText(known.folderName, this.#subject.layout.folderByScriptId[script.id]).trim(),
-      displayOrder: String(remembered === null ? this.scripts.indexOf(script) + 1 : Math.max(0, remembered)),
+      folderName: firstFilledText(known.folderName, this.#options.layout.folderByScriptId[script.id]),
+      displayOrder: String(stored === null ? this.scripts.indexOf(script) + 1 : Math.max(0, stored)),
       ...this.#typed.get(script.id),
     }
   }
@@ -157,62 +166,79 @@ export class PublishForm {
     this.#typed.set(script.id, { ...this.#typed.get(script.id), [field]: value })
   }
 
-  /** Only a workflow that is published alone shows its id. */
-  get alone(): WorkflowScript | null {
+  /** The ticked workflow, if it is the only one. Its preset id can then be edited. */
+  get singleTicked(): WorkflowScript | null {
     const [first, ...others] = this.ticked
     return first && others.length === 0 ? first : null
   }
 
   presetId(script: WorkflowScript): string {
-    return this.#presetIds.get(script.id) ?? openingPresetId(script, this.#subject.meta, this.#subject.offered)
+    return this.#presetIds.get(script.id) ?? initialPresetId(script, this.#options.meta, this.#options.offered)
   }
 
   setPresetId(script: WorkflowScript, id: string): void {
     this.#presetIds.set(script.id, id)
   }
 
-  // Its assets
-
+  /** Returns the assets that go into the package. */
   assetRows(): readonly AssetRow[] {
+    return this.#allAssetRows().filter(row => this.isIncluded(row))
+  }
+
+  #allAssetRows(): readonly AssetRow[] {
     return this.assets.rowsOf(this.ticked, this.#inListOrder)
   }
 
-  /** As the package will be made. */
-  get #inListOrder(): readonly WorkflowScript[] {
-    return this.#subject.offered.filter(({ id }) => this.#ticked.has(id))
+  /** Returns the encrypted models that the ticked workflows use, whether or not they go into the package. */
+  encryptedModels(): readonly AssetRow[] {
+    return this.#allAssetRows().filter(row => row.isEncryptedModel)
   }
 
-  // The end
+  isIncluded({ assetId, isEncryptedModel }: AssetRow): boolean {
+    return !isEncryptedModel || this.#modelIds.has(assetId)
+  }
 
-  /** Names of presets that streamers would no longer have. */
+  includeModel({ assetId }: AssetRow, isIncluded: boolean): void {
+    if (isIncluded) this.#modelIds.add(assetId)
+    else this.#modelIds.delete(assetId)
+  }
+
+  /** The ticked workflows in the order in which they are packed. */
+  get #inListOrder(): readonly WorkflowScript[] {
+    return this.#options.offered.filter(({ id }) => this.#ticked.has(id))
+  }
+
+  /** Returns the names of presets that streamers would lose with the new version. */
   lostPresets(): readonly string[] {
     return lostPresets(this.#inListOrder, this.options(), this.#installed)
   }
 
   options(): LivePresetPublishOptions {
-    const { primary } = this.#subject
+    const { primary } = this.#options
     const { title, version, authorName, ...texts } = trimmed(this.texts)
-    const rules = this.assetRows().flatMap(({ assetId, rule }) => (rule ? [[assetId, rule]] : []))
+    const rows = this.assetRows()
+    const rules = rows.flatMap(({ assetId, rule }) => (rule ? [[assetId, rule]] : []))
     return {
       ...texts,
       title: title || primary.name || '直播预设',
       version: version || '1.0.0',
-      authorName: authorName || usualAuthor,
-      livePresetId: this.presetId(this.alone ?? primary).trim(),
+      authorName: authorName || defaultAuthor,
+      livePresetId: this.presetId(this.singleTicked ?? primary).trim(),
       primaryScriptId: primary.id,
       scriptIds: this.ticked.map(({ id }) => id),
       presetOptions: this.#presetOptions(),
       requiresCameraBinding: this.requiresCameraBinding,
       requiresVtsRestartForNewBackground: this.requiresVtsRestartForNewBackground,
       assetRules: Object.fromEntries(rules),
+      modelIds: rows.filter(row => row.isEncryptedModel).map(({ assetId }) => assetId),
     }
   }
 
   #presetOptions(): LivePresetPublishOptions['presetOptions'] {
-    const { presets } = this.#subject.meta
+    const { presets } = this.#options.meta
     const rows = this.ticked.map(script => ({ script, fields: trimmed(this.presetFields(script)) }))
     const filed = rows.map(({ script: { id }, fields: { folderName } }) => {
-      return { scriptId: id, folderName, rememberedOrder: lengthOr(recordOf(presets[id]).folderOrder) }
+      return { scriptId: id, folderName, publishedOrder: lengthOr(recordOf(presets[id]).folderOrder) }
     })
     const orders = folderOrders(this.groups, filed)
     return Object.fromEntries(
@@ -231,10 +257,10 @@ export class PublishForm {
 
   #presetIdOf(script: WorkflowScript): string {
     const { id, name, meta } = script
-    const isShown = script === this.alone || id === this.#subject.primary.id
+    const isShown = script === this.singleTicked || id === this.#options.primary.id
     const own = isShown ? this.presetId(script).trim() : this.#presetIds.get(id)?.trim()
-    const remembered = recordOf(this.#subject.meta.presets[id]).livePresetId
-    return filledText(own, remembered, meta.livePresetId, meta.importedFromLivePresetId, id, name) || 'live_preset'
+    const stored = recordOf(this.#options.meta.presets[id]).livePresetId
+    return filledText(own, stored, meta.livePresetId, meta.importedFromLivePresetId, id, name) || 'live_preset'
   }
 }
 

@@ -6,18 +6,18 @@ import { i18n } from '../../../../services/i18n.ts'
 import type { WorkflowScript } from '../../workflow/workflow-records.ts'
 import { livePresetWorkflowDisplayName } from '../ids/package-names.ts'
 import type { PublishGroup } from '../layout.ts'
-import type { OrderHands } from './order-hands.ts'
+import type { OrderDragHandler } from './order-drag.ts'
 import type { PublishForm } from './publish-form.ts'
 
-export interface ListParts {
+export interface FormViewProps {
   readonly form: PublishForm
-  readonly hands: OrderHands
+  readonly drag: OrderDragHandler
   readonly redraw: () => void
 }
 
-/** The workflows in the order in which streamers will see them. What is ticked goes into the package. */
-export function workflowList(parts: ListParts): TemplateResult {
-  const { form, hands } = parts
+/** Lists the workflows in the order that streamers will see. Ticked ones go into the package. */
+export function workflowList(props: FormViewProps): TemplateResult {
+  const { form, drag } = props
   const { scripts, ticked } = form
   const count = i18n.t('publish.selectedCount', { count: ticked.length, total: scripts.length })
   return html`
@@ -25,41 +25,41 @@ export function workflowList(parts: ListParts): TemplateResult {
       <span class="field-label">${i18n.t('publish.workflows')}</span>
       <span class="field-hint">${i18n.t('publish.workflowsHint')}</span>
       <div class="publish-bar">
-        <label class="checkbox">${tickBox(parts, scripts)}${i18n.t('publish.selectAll')}</label><span>${count}</span>
+        <label class="checkbox">${tickBox(props, scripts)}${i18n.t('publish.selectAll')}</label><span>${count}</span>
       </div>
       <div class="publish-list" role="group" aria-label=${i18n.t('publish.workflowList')}
-        @dragstart=${hands} @dragover=${hands} @drop=${hands} @dragend=${hands}>
-        ${renderLivePresetPublishGroups(parts)}
+        @dragstart=${drag} @dragover=${drag} @drop=${drag} @dragend=${drag}>
+        ${renderLivePresetPublishGroups(props)}
       </div>
     </div>
   `
 }
 
-export function renderLivePresetPublishGroups(parts: ListParts): TemplateResult {
-  const { groups } = parts.form
+export function renderLivePresetPublishGroups(props: FormViewProps): TemplateResult {
+  const { groups } = props.form
   if (groups.length === 0) return html`<p class="field-hint">${i18n.t('publish.noWorkflows')}</p>`
   return html`${repeat(
     groups,
     ({ key }) => key,
-    group => groupSection(group, parts),
+    group => groupSection(group, props),
   )}`
 }
 
-function groupSection(group: PublishGroup, parts: ListParts): TemplateResult {
+function groupSection(group: PublishGroup, props: FormViewProps): TemplateResult {
   const { key, label, unfiled, scripts } = group
-  const state = parts.form.stateOf(scripts)
+  const state = props.form.stateOf(scripts)
   const classes = [
     'publish-group',
     ...(unfiled ? ['is-unfiled'] : []),
     ...(state === 'off' ? [] : [state === 'on' ? 'is-selected' : 'is-partial']),
-    ...(parts.hands.isHeld('group', key) ? ['is-dragging'] : []),
+    ...(props.drag.isDragged('group', key) ? ['is-dragging'] : []),
   ]
   return html`
     <section class=${classes.join(' ')} data-group-key=${key}>
       <header class="publish-group-head" draggable="true">
-        ${grip}
+        ${dragHandle}
         <label class="checkbox">
-          ${tickBox(parts, scripts, i18n.t('publish.selectGroup', { name: label }))}
+          ${tickBox(props, scripts, i18n.t('publish.selectGroup', { name: label }))}
           ${unfiled ? icon('workflow', '◇') : icon('folder', '📁')}<span class="share-name">${label}</span>
         </label>
         <span class="share-type">${i18n.t('publish.workflowCount', { count: scripts.length })}</span>
@@ -67,28 +67,28 @@ function groupSection(group: PublishGroup, parts: ListParts): TemplateResult {
       ${repeat(
         scripts,
         ({ id }) => id,
-        script => scriptRow(script, parts),
+        script => scriptRow(script, props),
       )}
     </section>
   `
 }
 
-function scriptRow(script: WorkflowScript, parts: ListParts): TemplateResult {
+function scriptRow(script: WorkflowScript, props: FormViewProps): TemplateResult {
   const { id, steps } = script
   return html`
-    <div class="publish-row ${parts.hands.isHeld('script', id) ? 'is-dragging' : ''}" draggable="true" data-script-id=${id}>
-      ${grip}
+    <div class="publish-row ${props.drag.isDragged('script', id) ? 'is-dragging' : ''}" draggable="true" data-script-id=${id}>
+      ${dragHandle}
       <label class="checkbox">
-        ${tickBox(parts, [script])}<span class="share-name">${livePresetWorkflowDisplayName(script)}</span>
+        ${tickBox(props, [script])}<span class="share-name">${livePresetWorkflowDisplayName(script)}</span>
       </label>
       <span class="share-type">${i18n.t('publish.stepCount', { count: steps.length })}</span>
     </div>
   `
 }
 
-const grip = html`<span class="icon publish-grip" aria-hidden="true">⋮⋮</span>`
+const dragHandle = html`<span class="icon publish-grip" aria-hidden="true">⋮⋮</span>`
 
-function tickBox({ form, redraw }: ListParts, scripts: readonly WorkflowScript[], label = ''): TemplateResult {
+function tickBox({ form, redraw }: FormViewProps, scripts: readonly WorkflowScript[], label = ''): TemplateResult {
   const state = form.stateOf(scripts)
   const change = (event: Event) => {
     form.tick(scripts, (event.currentTarget as HTMLInputElement).checked)

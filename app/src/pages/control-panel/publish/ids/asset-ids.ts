@@ -1,26 +1,25 @@
-import { recordOf } from '../../../../../../shared/records.ts'
+import { filledText, recordOf } from '../../../../../../shared/records.ts'
 import { ItemSceneConfigProtocol } from '../../items/scenes/scene-config.ts'
-import { filledText } from '../../workflow/values.ts'
 import type { WorkflowAudioClip, WorkflowScript } from '../../workflow/workflow-records.ts'
 import { cameraPrefix, cameraStableKey } from './camera-key.ts'
 import { isCameraResource, livePresetResourceDomain } from './domains.ts'
 import { contentOf, itemSceneDependencies, itemSceneDependencyAssetId } from './scene-parts.ts'
-import { slug, stableIdentityToken } from './texts.ts'
+import { slug, stableIdentityToken } from './slug.ts'
 import type { UsedResource } from './used-resource.ts'
 import { givenAssetId } from './used-resource.ts'
 
-/** By which all versions of a package know what a workflow uses. */
+/** Returns the asset id of a resource. It is the same in all versions of a package. */
 export function livePresetAssetId(resource: UsedResource): string {
-  return givenAssetId(resource) || usualAssetId(resource)
+  return givenAssetId(resource) || defaultAssetId(resource)
 }
 
-function usualAssetId(resource: UsedResource): string {
+function defaultAssetId(resource: UsedResource): string {
   if (resource.type === 'itemScene') return itemSceneAssetId(resource)
   if (isCameraResource(resource)) return slug(cameraPrefix + cameraStableKey(resource))
   return declaredAssetId(resource) || slug(`${livePresetResourceDomain(resource)}_${ownNameOf(resource)}`)
 }
 
-/** What an earlier package has brought keeps its id. */
+/** Returns the id from an earlier package that contained the resource, or an empty text. */
 export function declaredAssetId({ meta, raw }: UsedResource): string {
   return filledText(recordOf(meta).assetId, recordOf(recordOf(raw).meta).assetId)
 }
@@ -30,7 +29,7 @@ export function ownNameOf({ id, targetId, resourceId, raw, name }: UsedResource)
   return filledText(id, targetId, resourceId, fileName, rawId, name) || 'asset'
 }
 
-/** The same layers with the same files are the same scene, whatever its author calls it. */
+/** Returns an id made from the scene's layers and files. The scene's name doesn't matter. */
 function itemSceneAssetId(resource: UsedResource): string {
   const raw = recordOf(resource.raw)
   const scene = ItemSceneConfigProtocol.normalize(resource.params, { itemSceneTemplate: raw.portableTemplate })
@@ -43,7 +42,7 @@ function itemSceneAssetId(resource: UsedResource): string {
   return slug(`itemScenes_${filledText(token, raw.sceneKey, raw.fileName, resource.id) || 'scene'}`)
 }
 
-/** An item scene comes with the files that it shows. */
+/** Returns the asset ids of a resource. An item scene also needs the files that it shows. */
 export function livePresetAssetIdsForResource(resource: UsedResource): readonly string[] {
   const parts = resource.type === 'itemScene' ? itemSceneDependencies(resource) : []
   const ids = parts.map(part => itemSceneDependencyAssetId(resource, part))
@@ -56,7 +55,7 @@ export function livePresetAudioAssetId(script: AudioOwner, clip: Partial<Workflo
   return slug(audioNameOf(script, clip))
 }
 
-/** Before it becomes an id, and may lose what tells it from others. */
+/** Returns the full name of a clip's asset. `slug` can shorten it so much that two clips get the same id. */
 export function audioNameOf(script: AudioOwner, clip: Partial<WorkflowAudioClip>): string {
   const clipName = filledText(recordOf(clip.meta).assetId, clip.assetId, clip.id, clip.name) || 'audio'
   return `audio_${filledText(script.id, script.name) || 'workflow'}_${clipName}`

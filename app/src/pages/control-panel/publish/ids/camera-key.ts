@@ -1,15 +1,14 @@
-import { recordOf } from '../../../../../../shared/records.ts'
+import { filledText, recordOf } from '../../../../../../shared/records.ts'
 import { OfficialCameraGuides } from '../../cameras/guides/official-guides.ts'
-import { filledText } from '../../workflow/values.ts'
-import { slugOrNothing } from './texts.ts'
+import { slugOrNothing } from './slug.ts'
 import type { UsedResource } from './used-resource.ts'
 import { givenAssetId } from './used-resource.ts'
 
 export const cameraPrefix = 'cameras_'
 
 /**
- * By this, streamers find the place again that they have saved for their own model. A name that people can read lasts
- * longer than any id: the same camera comes back under it when its creator makes it anew.
+ * Returns a camera's key, under which streamers' launchers keep the position saved for their own model. Prefers the
+ * name to any id, so that a camera that its creator deletes and adds again keeps its key.
  */
 export function cameraStableKey(resource: UsedResource): string {
   const given = givenAssetId(resource)
@@ -20,18 +19,23 @@ export function cameraStableKey(resource: UsedResource): string {
   const rawMeta = recordOf(raw.meta)
   const { name, title, stepName, targetName, resourceName, officialCameraKey, id, targetId, resourceId } = resource
   const names = keysOf(raw.name, name, title, stepName, targetName, resourceName)
-  const marks = keysOf(meta.officialCameraKey, rawMeta.officialCameraKey, officialCameraKey, raw.officialCameraKey)
+  const officialKeys = keysOf(
+    meta.officialCameraKey,
+    rawMeta.officialCameraKey,
+    officialCameraKey,
+    raw.officialCameraKey,
+  )
   const ids = keysOf(raw.id, id, targetId, resourceId, meta.assetId, rawMeta.assetId)
-  const mark = marks.find(key => !isGenericCameraKey(key))
-  return names[0] ?? mark ?? ids[0] ?? marks[0] ?? 'camera'
+  const officialKey = officialKeys.find(key => !isGenericCameraKey(key))
+  return names[0] ?? officialKey ?? ids[0] ?? officialKeys[0] ?? 'camera'
 }
 
-/** Earlier packages have written these for any camera. */
+/** Returns true for keys that earlier versions wrote for any camera. */
 export function isGenericCameraKey(key: unknown): boolean {
   return ['live_preset', 'camera', 'cameras', 'official_camera', 'official_preset'].includes(filledText(key))
 }
 
-/** Nothing is left of a name in kana: it cannot be a key. */
+/** Turns the values into keys. Leaves out names in Japanese kana, which would give empty keys. */
 function keysOf(...values: readonly unknown[]): readonly string[] {
   return values.map(slugOrNothing).filter(Boolean)
 }

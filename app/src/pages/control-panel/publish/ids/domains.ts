@@ -1,8 +1,8 @@
-import { recordOf, type UnknownRecord } from '../../../../../../shared/records.ts'
+import { recordOf, trimmedText, type UnknownRecord } from '../../../../../../shared/records.ts'
 import { kindOfDomain, kindOfTab } from '../../tab-definitions.ts'
 import type { UsedResource } from './used-resource.ts'
 
-/** Where packages file what belongs to a module. */
+/** Returns the domain under which packages list the resources of a module. */
 export function livePresetDomain(moduleId: unknown): string {
   const module = String(moduleId || 'assets')
   return module === 'itemScene' ? 'itemScenes' : (kindOfTab(module)?.domain ?? module)
@@ -15,21 +15,21 @@ export function livePresetResourceDomain(resource: UsedResource): string {
   return livePresetDomain(owner)
 }
 
-/** A single one, no folder. */
+/** Returns true for a single camera, and false for a folder of cameras. */
 export function isCameraResource(resource: UsedResource): boolean {
   const types = [resource.type, recordOf(resource.raw).type]
   return livePresetResourceDomain(resource) === 'cameras' && !types.includes('cameraFolder')
 }
 
-/** Pages and films are shown by a web view; everything else VTube Studio shows itself. */
+/** Returns `webCompositions` for web pages and videos, which VTube Studio shows as web items. */
 export function itemSceneDependencyDomain({ kind }: UnknownRecord): 'webCompositions' | 'items' {
-  return ['html_composition', 'web_media'].includes(String(kind ?? '').trim()) ? 'webCompositions' : 'items'
+  return ['html_composition', 'web_media'].includes(trimmedText(kind)) ? 'webCompositions' : 'items'
 }
 
-/** The others are called as their cards are. */
+/** Labels of domains that differ from those of their cards. */
 const labels: Readonly<Record<string, string>> = {
-  itemScenes: 'Item Scene',
-  webCompositions: 'HTML/Web Item',
+  itemScenes: '挂件场景',
+  webCompositions: '网页挂件',
   colorOverlay: '光效/色彩叠加',
   effects: '后处理/特效',
   audio: '音频',

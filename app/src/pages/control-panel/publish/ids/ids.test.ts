@@ -16,12 +16,12 @@ import {
 } from './package-names.ts'
 import { livePresetPayloadPath } from './payload-path.ts'
 import { itemSceneDependencyAssetId, itemSceneRuntimeFileName } from './scene-parts.ts'
-import { safeFileName, shortHash, slug, stableIdentityToken } from './texts.ts'
+import { safeFileName, shortHash, slug, stableIdentityToken } from './slug.ts'
 import type { UsedResource } from './used-resource.ts'
 
 bridge.reset()
 
-/** Streamers' launchers find presets and assets again by these: they may never come out differently. */
+/** These ids must never change: streamers' launchers find presets and assets by them. */
 test.each([
   [slug('Stage Show!'), 'stage_show'],
   [slug('直播 预设'), '直播_预设'],

@@ -1,10 +1,11 @@
+import { filledText, trimmedText } from '../../../../../../shared/records.ts'
 import { accountPage } from '../../../account/account-page.ts'
 import { cleanLivePresetWorkflowName } from '../../share/workflows/live-preset-facts.ts'
-import { filledText, presentText } from '../../workflow/values.ts'
+import { presentText } from '../../workflow/values.ts'
 import type { WorkflowScript } from '../../workflow/workflow-records.ts'
-import { shortHash, slug, withEnding } from './texts.ts'
+import { shortHash, slug, withSuffix } from './slug.ts'
 
-/** The names of packages and of the presets in them. */
+/** Returns a package id made from the package's title. */
 
 export function packageIdFromTitle(title: unknown): string {
   const base = slug(title).replace(/(_?(package|包))+$/i, '')
@@ -12,12 +13,12 @@ export function packageIdFromTitle(title: unknown): string {
 }
 
 export interface PackageDefaults {
-  /** Both are empty while nobody is signed in. */
+  /** `title` and `packageId` are empty if the user isn't signed in. */
   readonly title: string
   readonly packageId: string
 }
 
-/** A creator has one package, which grows with each version. */
+/** Returns the defaults for the creator's package. Each account has a single package that gets new versions. */
 export function livePresetAccountPackageDefaults(): PackageDefaults {
   const { user_id, id, uid, mail, username } = accountPage.profile?.user ?? {}
   const account = presentText(user_id, id, uid, mail, username)
@@ -29,23 +30,23 @@ export function livePresetAccountPackageDefaults(): PackageDefaults {
   }
 }
 
-/** Adds the id to those that are taken. */
-export function uniqueLivePresetId(wanted: unknown, taken: Set<string>): string {
+/** Returns an id that isn't in `usedIds`, and adds it there. */
+export function uniqueLivePresetId(wanted: unknown, usedIds: Set<string>): string {
   const base = slug(wanted)
   let id = base
-  for (let number = 2; taken.has(id) || isDeviceName(id); number += 1) id = withEnding(base, `_${number}`)
-  taken.add(id)
+  for (let number = 2; usedIds.has(id) || isDeviceName(id); number += 1) id = withSuffix(base, `_${number}`)
+  usedIds.add(id)
   return id
 }
 
-/** Presets have files of their names, and Windows has none of these. */
+/** Returns true for names that Windows reserves for devices, since presets are stored as files with their ids. */
 function isDeviceName(id: string): boolean {
   return /^(con|prn|aux|nul|com\d|lpt\d)$/.test(id)
 }
 
-/** What is no version of three numbers is followed by the first one. */
+/** Returns the next version, or 1.0.0 if the previous one doesn't have three numbers. */
 export function nextLivePresetPackageVersion(previous: unknown): string {
-  const [, major = '', minor = '', patch = ''] = /^(\d+)\.(\d+)\.(\d+)$/.exec(String(previous ?? '').trim()) ?? []
+  const [, major = '', minor = '', patch = ''] = /^(\d+)\.(\d+)\.(\d+)$/.exec(trimmedText(previous)) ?? []
   return major ? `${BigInt(major)}.${BigInt(minor)}.${BigInt(patch) + 1n}` : '1.0.0'
 }
 

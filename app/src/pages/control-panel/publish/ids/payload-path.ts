@@ -1,15 +1,17 @@
-import { recordOf } from '../../../../../../shared/records.ts'
-import { filledText } from '../../workflow/values.ts'
-import { safeFileName } from './texts.ts'
+import { filledText, recordOf } from '../../../../../../shared/records.ts'
+import { safeFileName } from './slug.ts'
 import type { UsedResource } from './used-resource.ts'
 
-/** Where an asset wants to lie in its package. Whoever packs it keeps files of one name apart. */
+/**
+ * Returns the path at which an asset should be packed. Several assets can get the same path: the backend makes them
+ * distinct.
+ */
 export function livePresetPayloadPath(domain: string, assetId: string, resource: UsedResource): string {
   const name = filledText(recordOf(resource.raw).fileName, resource.fileName, resource.id, assetId)
-  const ending = /\.[^.]*$/.exec(name)?.[0] ?? ''
-  const place = `payload/${domain}/`
-  if (domain === 'effects' && !ending) return place + safeFileName(`${name}.effects.json`)
-  if (domain !== 'cameras' && ending) return place + safeFileName(name)
+  const extension = /\.[^.]*$/.exec(name)?.[0] ?? ''
+  const folder = `payload/${domain}/`
+  if (domain === 'effects' && !extension) return folder + safeFileName(`${name}.effects.json`)
+  if (domain !== 'cameras' && extension) return folder + safeFileName(name)
   const isSetting = domain === 'cameras' || domain === 'colorOverlay'
-  return place + assetId + (ending || (isSetting ? '.json' : '.dat'))
+  return folder + assetId + (extension || (isSetting ? '.json' : '.dat'))
 }

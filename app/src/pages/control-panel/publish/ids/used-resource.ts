@@ -1,10 +1,10 @@
 import { textOf } from '../../../../../../shared/records.ts'
 import type { CPResource } from '../../resource.ts'
 
-/** What a workflow uses: a resource of a tab, or what a step still says of one that is gone. */
+/** A resource that a workflow uses. If the resource is gone, only what the workflow's step says about it. */
 export type UsedResource = Partial<CPResource>
 
-/** The id that it has in this package alone; empty where the usual one will do. */
+/** Returns the id that the resource has only in this package. Empty if it has its default id. */
 export function givenAssetId({ packageAssetId }: UsedResource): string {
   return textOf(packageAssetId)
 }

@@ -1,10 +1,9 @@
-import { recordOf, type UnknownRecord } from '../../../../../../shared/records.ts'
+import { filledText, recordOf, type UnknownRecord } from '../../../../../../shared/records.ts'
 import { wfNow } from '../../workflow/ids.ts'
-import { filledText } from '../../workflow/values.ts'
 import type { PackageAsset } from '../assets/package-asset.ts'
 import { protectionRecords } from '../assets/protection.ts'
 
-/** What launchers keep about the assets of an installed package: one entry for each, in the same order. */
+/** Returns the registry entries that launchers store for a package's assets, in the order of `assets`. */
 export function buildLivePresetAssetRegistry(
   packageId: string,
   assets: readonly PackageAsset[],
@@ -13,7 +12,7 @@ export function buildLivePresetAssetRegistry(
   return assets.map(asset => {
     const { assetId, domain, title, payload, payloadPath, protection, runtimeProtection, configData } = asset
     const encrypted = Boolean(payload?.encrypted)
-    const usual = protectionRecords(encrypted ? 'encrypted-vfs' : 'plain')
+    const defaults = protectionRecords(encrypted ? 'encrypted-vfs' : 'plain')
     const { mode, runtime, decryptPolicy }: UnknownRecord = recordOf(protection)
     return {
       packageId,
@@ -24,11 +23,11 @@ export function buildLivePresetAssetRegistry(
       payload: { ...payload, encrypted },
       protection: {
         ...protection,
-        mode: mode || usual.protection.mode,
-        runtime: runtime || usual.protection.runtime,
-        decryptPolicy: decryptPolicy || usual.protection.decryptPolicy,
+        mode: mode || defaults.protection.mode,
+        runtime: runtime || defaults.protection.runtime,
+        decryptPolicy: decryptPolicy || defaults.protection.decryptPolicy,
       },
-      runtimeProtection: runtimeProtection || usual.runtimeProtection,
+      runtimeProtection: runtimeProtection || defaults.runtimeProtection,
       configData: configData ?? null,
       installStatus: 'cached',
       sourceKind: 'official_package',

@@ -1,8 +1,8 @@
 import { isGif } from '../../../../../../shared/media-files.ts'
-import { recordOf, type UnknownRecord } from '../../../../../../shared/records.ts'
+import { filledText, recordOf, type UnknownRecord } from '../../../../../../shared/records.ts'
 import type { ResourceConfig } from '../../share/resource-configs.ts'
 import { livePresetModelSpecificSummary } from '../../share/workflows/live-preset-facts.ts'
-import { filledText, numberOr } from '../../workflow/values.ts'
+import { numberOr } from '../../workflow/values.ts'
 import type { WorkflowScript } from '../../workflow/workflow-records.ts'
 import type { PackageAsset } from '../assets/package-asset.ts'
 import { mergeResourceConfigs } from '../assets/package-configs.ts'
@@ -11,11 +11,11 @@ import type { LivePresetPublishOptions, PresetOptions } from '../options.ts'
 import { buildLivePresetAssetRegistry } from './asset-registry.ts'
 import { cameraNote } from './camera-notes.ts'
 
-/** One preset of a package, made from one workflow. */
+/** A preset of the package, made from one workflow. */
 export interface LivePresetInfo {
   readonly script: WorkflowScript
   readonly livePresetId: string
-  /** What it uses of the package. */
+  /** Ids of the package's assets that the preset uses. */
   readonly assetIds: readonly string[]
   readonly resourceConfigs: readonly ResourceConfig[]
 }
@@ -23,7 +23,7 @@ export interface LivePresetInfo {
 export interface ManifestContent {
   readonly packageId: string
   readonly livePresetInfos?: readonly LivePresetInfo[]
-  /** In place of a list: a package of one preset, which uses all of it. */
+  /** Alternative to `livePresetInfos` for a package with a single preset, which uses all assets. */
   readonly livePresetId?: string
   readonly script?: WorkflowScript
   readonly assets: readonly PackageAsset[]
@@ -33,7 +33,7 @@ export interface ManifestContent {
 
 export function buildLivePresetManifest(content: ManifestContent) {
   const { packageId, livePresetInfos = [], assets, resourceConfigs = [], options } = content
-  const presets = livePresetInfos.length > 0 ? livePresetInfos : onePreset(content)
+  const presets = livePresetInfos.length > 0 ? livePresetInfos : singlePreset(content)
   const name = presets[0]?.script.name
   return {
     schema: 'official_live_preset_package',
@@ -56,7 +56,7 @@ export function buildLivePresetManifest(content: ManifestContent) {
   }
 }
 
-function onePreset({
+function singlePreset({
   script,
   livePresetId = '',
   assets,
@@ -118,14 +118,14 @@ function orderOf(value: unknown): number {
   return numberOr(value ?? 0, 0)
 }
 
-/** What the card shows. Without a picture of its own it takes a background. */
+/** Returns the media for the preset's card. Without an image from the creator, a background is shown. */
 function mediaOf(coverPath: string, previewPath: string, background: PackageAsset | undefined) {
   const moving = isGif(previewPath) ? { gif: previewPath } : { video: previewPath }
   const chosen: UnknownRecord = { ...(coverPath && { image: coverPath }), ...(previewPath && moving) }
-  const usual = background && { image: background.payload.path }
+  const defaultPreview = background && { image: background.payload.path }
   const automatic = { mode: 'auto', ...(background && { assetId: background.assetId }), fallback: 'emoji' }
   return {
     cover: coverPath ? { mode: 'custom', path: coverPath } : automatic,
-    preview: Object.keys(chosen).length > 0 ? chosen : { ...usual },
+    preview: Object.keys(chosen).length > 0 ? chosen : { ...defaultPreview },
   }
 }

@@ -1,9 +1,8 @@
-import { recordOf, type UnknownRecord } from '../../../../../../shared/records.ts'
+import { filledText, recordOf, type UnknownRecord } from '../../../../../../shared/records.ts'
 import { OfficialCameraGuides } from '../../cameras/guides/official-guides.ts'
-import { filledText } from '../../workflow/values.ts'
 import type { PackageAsset } from '../assets/package-asset.ts'
 
-/** Each camera shows the creator's model. Streamers are told to save it for theirs. */
+/** Returns the note that tells streamers to save a camera for their own model. */
 export function cameraNote(asset: PackageAsset, noteImagePath: string): UnknownRecord {
   const config = recordOf(asset.configData)
   const guide = recordOf(config.cameraGuide ?? OfficialCameraGuides.resolve(config, asset))
@@ -19,14 +18,14 @@ export function cameraNote(asset: PackageAsset, noteImagePath: string): UnknownR
     target: filledText(guide.key, recordOf(config.meta).officialCameraKey, asset.assetId),
     kind: 'camera',
     title: titleI18n['zh-CN'],
-    text: filledText(hints['zh-CN']) || usualHint,
+    text: filledText(hints['zh-CN']) || defaultHint,
     media: noteImagePath ? { image: noteImagePath } : {},
     ...(hasTexts(names) && { titleI18n }),
     ...(hasTexts(hints) && { textI18n: hints }),
   }
 }
 
-const usualHint =
+const defaultHint =
   '请在 VTube Studio 里调整您的角色，让 VTube Studio 里的画面和参考图一致：按住鼠标左键拖动角色位置，使用鼠标滚轮放大或缩小角色，调整好后回到启动器保存。'
 
 function hasTexts(texts: UnknownRecord): boolean {

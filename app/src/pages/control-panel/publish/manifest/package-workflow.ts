@@ -1,10 +1,10 @@
-import { recordOf, type UnknownRecord } from '../../../../../../shared/records.ts'
+import { filledText, firstFilledText, recordOf, type UnknownRecord } from '../../../../../../shared/records.ts'
 import { plainCopy } from '../../../../services/stored-record.ts'
-import { withoutPlace } from '../../share/bundle-assets.ts'
+import { withoutMusicPath } from '../../share/bundle-assets.ts'
+import { withoutOrigin } from '../../share/workflows/exportable-workflows.ts'
 import { getAudios } from '../../workflow/timeline-model.ts'
-import { filledText } from '../../workflow/values.ts'
 import type { WorkflowAudioClip, WorkflowScript, WorkflowStep } from '../../workflow/workflow-records.ts'
-import { ownAudioId } from '../assets/audio.ts'
+import { distinctAudioId } from '../assets/audio.ts'
 import type { PackageAsset } from '../assets/package-asset.ts'
 import type { SceneAsset } from '../assets/package-configs.ts'
 import { livePresetAssetId, livePresetAudioAssetId } from '../ids/asset-ids.ts'
@@ -13,13 +13,16 @@ import { isCameraResource } from '../ids/domains.ts'
 import type { UsedResource } from '../ids/used-resource.ts'
 
 export interface StepAssets {
-  /** Item scenes by step, as they are now. */
+  /** Current item scenes by step id. */
   readonly itemSceneStepAssets?: ReadonlyMap<string, SceneAsset>
-  /** By step, where it is known what the step uses. Names in steps may be out of date. */
+  /** Asset ids by step id. Preferred to the names in the steps, which can be outdated. */
   readonly stepAssetIds?: ReadonlyMap<string, string>
 }
 
-/** The creator's workflow for others: it names the assets of its package, and nothing on the creator's computer. */
+/**
+ * Returns a copy of a workflow for a package. It refers to the package's assets, and to nothing on the creator's
+ * computer.
+ */
 export function buildLivePresetWorkflow(
   script: WorkflowScript,
   packageId: string,
@@ -28,16 +31,16 @@ export function buildLivePresetWorkflow(
   stepAssets: StepAssets = {},
 ): WorkflowScript {
   const copy = plainCopy(script)
-  const packaged: Packaged = {
+  const packaged: PackageContext = {
     assets: new Map(assets.map(asset => [asset.assetId, asset])),
     origin: { source: 'official_package', packageId, livePresetId },
     stepAssets,
   }
-  // Notes of an earlier package show pictures on this computer. The manifest has those of this one
+  // Notes from an earlier package name images on this computer. The new notes are in the manifest
   const { shortcut: _, notes: _notes, ...meta } = recordOf(copy.meta)
   const audios = getAudios(copy).map(clip => packagedClip(copy, clip, packaged))
   return {
-    ...copy,
+    ...withoutOrigin(copy),
     meta: { ...meta, ...packaged.origin },
     steps: (copy.steps ?? []).map(step => packagedStep(step, packaged)),
     audios,
@@ -45,13 +48,13 @@ export function buildLivePresetWorkflow(
   }
 }
 
-interface Packaged {
+interface PackageContext {
   readonly assets: ReadonlyMap<string, PackageAsset>
   readonly origin: UnknownRecord
   readonly stepAssets: StepAssets
 }
 
-function packagedStep(step: WorkflowStep, { assets, origin, stepAssets }: Packaged): WorkflowStep {
+function packagedStep(step: WorkflowStep, { assets, origin, stepAssets }: PackageContext): WorkflowStep {
   const used = usedBy(step)
   const scene = used.type === 'itemScene' ? stepAssets.itemSceneStepAssets?.get(step.id) : undefined
   const assetId = assetIdOf(step, used, [scene?.assetId, stepAssets.stepAssetIds?.get(step.id)], assets)
@@ -76,7 +79,7 @@ function packagedStep(step: WorkflowStep, { assets, origin, stepAssets }: Packag
   }
 }
 
-/** What the step itself says of its target. */
+/** Returns the resource that a step uses, as far as the step describes it. */
 function usedBy(step: WorkflowStep): UsedResource {
   const { moduleId, targetId, resourceId, targetType, type, targetName, resourceName, displayName, params, meta } = step
   return {
@@ -93,21 +96,21 @@ function assetIdOf(
   step: WorkflowStep,
   used: UsedResource,
   known: readonly (string | undefined)[],
-  assets: Packaged['assets'],
+  assets: PackageContext['assets'],
 ): string {
   const { itemSceneAssetId } = recordOf(step.params)
-  const declared = used.type === 'itemScene' ? filledText(itemSceneAssetId, recordOf(step.meta).assetId).trim() : ''
+  const declared = used.type === 'itemScene' ? firstFilledText(itemSceneAssetId, recordOf(step.meta).assetId) : ''
   return [...known, declared].find(id => id && assets.has(id)) ?? livePresetAssetId(used)
 }
 
 function packagedClip(
   script: WorkflowScript,
   clip: WorkflowAudioClip,
-  { assets, origin }: Packaged,
+  { assets, origin }: PackageContext,
 ): WorkflowAudioClip {
-  const usual = livePresetAudioAssetId(script, clip)
-  const assetId = [ownAudioId(script, clip), usual].find(id => assets.has(id))
-  const portable = withoutPlace(clip)
+  const defaultId = livePresetAudioAssetId(script, clip)
+  const assetId = [distinctAudioId(script, clip), defaultId].find(id => assets.has(id))
+  const portable = withoutMusicPath(clip)
   const meta = recordOf(portable.meta)
   return {
     ...portable,
@@ -117,7 +120,7 @@ function packagedClip(
     meta: {
       ...meta,
       ...origin,
-      assetId: assetId ?? filledText(meta.assetId, usual),
+      assetId: assetId ?? filledText(meta.assetId, defaultId),
       runtimeProtection: filledText(assetId && assets.get(assetId)?.runtimeProtection) || 'plain',
     },
   }

@@ -3,9 +3,9 @@ import type { Panel } from '../../panel.ts'
 import { cardKinds, type TabId, tabDefinitions } from '../../tab-definitions.ts'
 import { modelFilesOf } from '../model-files.ts'
 import { askWhatToShare, type IncludedFiles, type ShareRow } from '../selection-dialog.ts'
-import { modelsOfWorkflows } from '../workflows/outgoing.ts'
+import { modelsOfWorkflows } from '../workflows/exportable-workflows.ts'
 
-/** The parts of the panel that can be left at home. */
+/** Parts of the control panel that the user can leave out of an export. */
 export interface ShareDomain {
   readonly id: string
   readonly labelKey: string
@@ -30,13 +30,13 @@ export interface ChosenDomains extends IncludedFiles {
   readonly domains: readonly ShareDomain[]
 }
 
-/** Null when the user backs out. */
+/** Lets the user choose the parts to export. Null if they cancel. */
 export async function askForDomains(panel: Panel): Promise<ChosenDomains | null> {
   const rows = shareDomains.map(domain => {
     const resources = domain.tabs.flatMap(tabId => panel.getTab(tabId)?.listWorkflowResources() ?? [])
     const workflowTab = domain.id === 'workflow' && panel.getTab('workflow')
     const ofWorkflows = workflowTab ? modelsOfWorkflows(panel)(workflowTab.store.listScripts()) : []
-    // That his own models go along is what the user asks for
+    // List only encrypted models: plain ones are always included in an export of the whole panel
     const models = [...modelFilesOf(panel, resources), ...ofWorkflows].filter(({ kind }) => kind === 'encrypted')
     return { name: i18n.t(domain.labelKey), icon: domain.icon, models, domain }
   })

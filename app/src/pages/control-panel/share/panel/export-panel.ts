@@ -10,28 +10,28 @@ import type { Panel, TabId } from '../../panel.ts'
 import type { TabResource } from '../../resource.ts'
 import type { CPTabBase } from '../../tab-base.ts'
 import { cpUserData } from '../../user-data.ts'
-import { workflowModuleLabel } from '../../workflow/editor/step-display.ts'
+import { CachingCatalog } from '../../workflow/catalog.ts'
 import type { CPWorkflowTab } from '../../workflow/workflow-tab.ts'
-import { audioAssetsOf, withoutMusicPlaces } from '../bundle-assets.ts'
+import { audioAssetsOf, withoutMusicPaths } from '../bundle-assets.ts'
 import { BundleContents } from '../bundle-contents.ts'
-import { whileTransferring } from '../busy.ts'
-import { glanceAtModelKinds } from '../model-files.ts'
-import { type LeftOut, lackText, leftOutTexts, tellOutcome } from '../outcome.ts'
-import { readListsOf, unreadTabs } from '../read-lists.ts'
+import { whileTransferring } from '../busy-overlay.ts'
+import { readModelKindsBriefly } from '../model-files.ts'
+import { showOutcome } from '../outcome.ts'
+import { readListsOf } from '../read-lists.ts'
 import { sharedFolders } from '../tab-export.ts'
-import { neededResources, outgoingWorkflows, targetsOf } from '../workflows/outgoing.ts'
-import { missingAtHome } from '../workflows/step-resources.ts'
+import { exportableWorkflows, neededResources, targetsOf } from '../workflows/exportable-workflows.ts'
+import { missingTexts } from '../workflows/missing-texts.ts'
 import { askForDomains, type ChosenDomains } from './domains.ts'
 
-/** Writes what the user has set up in the panel into one file, for himself on another computer or for others. */
+/** Exports everything that the user has set up in the control panel into one file. */
 export async function exportPanel(panel: Panel): Promise<void> {
   try {
-    await glanceAtModelKinds(panel)
+    await readModelKindsBriefly(panel)
     const choice = await askForDomains(panel)
     if (!choice || choice.domains.length === 0) return
     const tabIds = choice.domains.flatMap(({ tabs }) => tabs)
     const answer = await whileTransferring(i18n.t('cp.controlShare.exporting'), async () => {
-      // Workflows use cards of any tab
+      // Load all tabs, since workflows can use cards of any tab
       await readListsOf(panel, tabIds.includes('workflow') ? ['models', 'items', 'backgrounds', 'postfx'] : tabIds)
       const title = i18n.t('cp.controlShare.exportTitle')
       return apiService.cpExportShare({
@@ -43,22 +43,15 @@ export async function exportPanel(panel: Panel): Promise<void> {
     if (answer.cancelled) return
     if (!answer.success) return showWarning(reasonOf(answer) || i18n.t('cp.share.exportFailed'))
     const { assetCount: count, skippedCount } = answer
-    const skipped = skippedCount - (answer.missing?.length ?? 0)
+    const skipped = skippedCount - (answer.missing?.length ?? 0) - (answer.unreadable?.length ?? 0)
     const key = skipped > 0 ? 'cp.controlShare.exportSkipped' : 'cp.controlShare.exportSuccess'
-    tellOutcome(i18n.t(key, { count, skipped }), ...(await lacksOf(panel, tabIds, answer)))
+    const scripts = tabIds.includes('workflow') ? (panel.getTab('workflow')?.store.listScripts() ?? []) : []
+    const host = { cp: panel, catalog: new CachingCatalog(panel) }
+    showOutcome(i18n.t(key, { count, skipped }), ...(await missingTexts(host, scripts, answer, tabIds)))
   } catch (error) {
     console.error('[CP] 导出整个中控台失败:', error)
     showWarning(i18n.t('cp.share.exportError', { reason: errorText(error) }))
   }
-}
-
-async function lacksOf(panel: Panel, tabIds: readonly TabId[], answer: LeftOut): Promise<readonly string[]> {
-  const unread = await unreadTabs(panel, tabIds)
-  // Without a list, each of its cards would count as lost
-  const workflowTab = unread.length === 0 && tabIds.includes('workflow') && panel.getTab('workflow')
-  const lost = workflowTab ? missingAtHome(workflowTab, workflowTab.store.listScripts()) : []
-  const labels = unread.map(tabId => workflowModuleLabel(tabId))
-  return [lackText('cp.share.unread', labels), ...leftOutTexts(answer, lost)]
 }
 
 async function panelShare(panel: Panel, choice: ChosenDomains, tabIds: readonly TabId[]) {
@@ -71,11 +64,11 @@ async function panelShare(panel: Panel, choice: ChosenDomains, tabIds: readonly 
     const tab = panel.getTab(tabId)
     if (!tab) continue
     const resources = tab.listWorkflowResources()
-    for (const resource of tab._expandShareResources(resources)) contents.takeWhole(tabId, resource)
+    for (const resource of tab._expandShareResources(resources)) contents.addWithFile(tabId, resource)
     tabs[tabId] = tabRecord(tabId, tab, resources)
   }
   if (tabIds.includes('workflow') && workflowTab) {
-    tabs.workflowScripts = await takeWorkflows(workflowTab, contents, tabIds)
+    tabs.workflowScripts = await addWorkflows(workflowTab, contents, tabIds)
   }
   const { engine, ui } = cpStateStore.state
   const { [CP_MODEL_STYLE_STATE_KEY]: _, ...uiWithoutModels } = ui
@@ -87,7 +80,7 @@ async function panelShare(panel: Panel, choice: ChosenDomains, tabIds: readonly 
     tabs,
     resourceConfigs: contents.resourceConfigs,
     expressionModel: contents.expressionModel,
-    // Which models the user has is nobody's affair unless he sends them
+    // This state names the user's models, so share it only together with them
     state: { engine: engine ?? null, ui: tabIds.includes('models') ? ui : uiWithoutModels },
   }
   return { manifest, include_assets: includeAssets, assets: contents.assets }
@@ -107,18 +100,21 @@ function tabRecord(tabId: string, tab: CPTabBase, resources: readonly TabResourc
   }
 }
 
-/** All workflows, their keys included. Folders of the tabs that come along stay folders. */
-async function takeWorkflows(
+/**
+ * Adds all workflows with their shortcuts. Steps that run a folder stay as they are if the folder's tab is exported as
+ * well.
+ */
+async function addWorkflows(
   { cp, store, catalog }: CPWorkflowTab,
   contents: BundleContents,
   tabIds: readonly string[],
 ): Promise<UnknownRecord> {
-  const atHome = { getTab: (tabId: string) => (tabIds.includes(tabId) ? null : catalog.getTab(tabId)) }
-  const scripts = await outgoingWorkflows({ cp }, store.listScripts(), atHome)
-  for (const asset of scripts.flatMap(audioAssetsOf)) contents.takeAsset(asset)
+  const notExported = { getTab: (tabId: string) => (tabIds.includes(tabId) ? null : catalog.getTab(tabId)) }
+  const scripts = await exportableWorkflows({ cp }, store.listScripts(), notExported)
+  for (const asset of scripts.flatMap(audioAssetsOf)) contents.addAsset(asset)
   for (const resource of neededResources({ catalog, cp }, scripts, targetsOf({ catalog }, scripts))) {
-    contents.takeWhole(resource.moduleId ?? '', resource)
+    contents.addWithFile(resource.moduleId ?? '', resource)
   }
   const activeScriptId = store.getActiveScriptId()
-  return { scripts: scripts.map(withoutMusicPlaces), activeScriptId, ...store.exportLayout() }
+  return { scripts: scripts.map(withoutMusicPaths), activeScriptId, ...store.exportLayout() }
 }

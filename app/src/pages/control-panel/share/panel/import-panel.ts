@@ -1,4 +1,4 @@
-import { recordOf, type UnknownRecord } from '../../../../../../shared/records.ts'
+import { recordOf, type UnknownRecord, valuesIn } from '../../../../../../shared/records.ts'
 import type { ImportedShare } from '../../../../../bridge/control-panel.ts'
 import { i18n } from '../../../../services/i18n.ts'
 import { inUserLanguage } from '../../../../services/user-language.ts'
@@ -7,38 +7,38 @@ import type { BundleImport, Panel, TabId } from '../../panel.ts'
 import { dataOf } from '../../user-data.ts'
 import type { WorkflowScript } from '../../workflow/workflow-records.ts'
 import { describeBundleType } from '../bundle-labels.ts'
-import { whileBusy } from '../busy.ts'
+import { whileBusy } from '../busy-overlay.ts'
 import { maybeLaunchImportedEncryptedModels } from '../encrypted-models.ts'
 import { notesOn } from '../import-notes.ts'
-import { type Names, type NamesByTab, withNamesHere } from '../names-here.ts'
+import { type ImportedNames, type NamesByTab, withImportedNames } from '../imported-names.ts'
 import { importBundleFile } from '../open-bundle.ts'
-import { lackText, tellOutcome } from '../outcome.ts'
+import { missingText, showOutcome } from '../outcome.ts'
 import { readListsOf } from '../read-lists.ts'
-import { missingHere } from '../workflows/annotate.ts'
+import { missingNames } from '../workflows/annotate.ts'
 import { applyImportedWorkflowResourceConfigs } from '../workflows/config-routing.ts'
 import { addWorkflowList } from '../workflows/import-bundle.ts'
 
-/** Takes in what somebody has exported from his whole panel, beside the user's own things. */
+/** Imports an exported control panel. Keeps everything that the user has set up. */
 export async function importPanel(panel: Panel, options: BundleImport = {}): Promise<void> {
-  const wish = {
+  const request = {
     title: i18n.t('cp.controlShare.importTitle'),
     busyText: i18n.t('cp.controlShare.importing'),
     types: ['cp_control_panel_share'],
     label: inUserLanguage(describeBundleType('cp_control_panel_share')),
   }
-  const isManifestFile = await importBundleFile(panel, wish, options, share => takeInPanel(panel, share))
+  const isManifestFile = await importBundleFile(panel, request, options, share => applyBundle(panel, share))
   if (isManifestFile) showWarning(i18n.t('cp.share.importFailed'))
 }
 
-async function takeInPanel(panel: Panel, share: ImportedShare): Promise<void> {
+async function applyBundle(panel: Panel, share: ImportedShare): Promise<void> {
   try {
     const added = await whileBusy(i18n.t('cp.controlShare.applying'), () => applyPanelShare(panel, share))
     const count = added.length
     const { importedCount: imported, skippedCount: skipped } = share
     const key = count > 0 ? 'cp.controlShare.importedWithWorkflows' : 'cp.controlShare.importSuccess'
-    tellOutcome(
+    showOutcome(
       i18n.t(key, { imported, skipped, count }),
-      lackText('cp.share.notHere', missingHere(added)),
+      missingText('cp.share.notHere', missingNames(added)),
       ...notesOn(panel, share),
     )
   } catch (error) {
@@ -47,21 +47,21 @@ async function takeInPanel(panel: Panel, share: ImportedShare): Promise<void> {
   }
 }
 
-/** Gives the new workflows. The bundle's state of the panel stays its giver's. */
+/** Applies the bundle and returns the new workflows. Ignores the exported state of the panel's window. */
 async function applyPanelShare(panel: Panel, share: ImportedShare): Promise<readonly WorkflowScript[]> {
   const { resourceConfigs, tabs } = share.manifest
   const workflowTab = panel.getTab('workflow')
-  // A damaged one changes nothing
+  // Check all tabs first, so that damaged data throws before anything has changed
   for (const [tabId, { config }] of recordsIn(recordOf(tabs))) if (config) dataOf(tabId, config)
-  // Cameras and their folders keep their ids, so they must be there before folders of the same name
-  const configs = workflowTab && Array.isArray(resourceConfigs) ? resourceConfigs : []
+  // Add cameras first. They keep their ids, which the tab's folders use
+  const configs = workflowTab ? valuesIn(resourceConfigs) : []
   const cardIds = workflowTab ? await applyImportedWorkflowResourceConfigs(workflowTab, configs) : new Map()
-  const { workflowScripts, ...records } = recordOf(withNamesHere({ tabs }, cardIds).tabs)
+  const { workflowScripts, ...records } = recordOf(withImportedNames({ tabs }, cardIds).tabs)
   const folderIds = await applyTabs(panel, records, share)
   await maybeLaunchImportedEncryptedModels(share, i18n.t('cp.models.encryptedImportLaunching'))
   const { expressionModel } = share.manifest
   const winds = configs.filter(config => recordOf(config).domain === 'physicsWind')
-  const manifest = { ...withNamesHere({ workflowScripts }, folderIds), resourceConfigs: winds, expressionModel }
+  const manifest = { ...withImportedNames({ workflowScripts }, folderIds), resourceConfigs: winds, expressionModel }
   const options = { launchEncryptedModels: false }
   const added = workflowTab ? await addWorkflowList(workflowTab, { ...share, manifest }, options) : []
   await readListsOf(panel, Object.keys(records))
@@ -69,9 +69,12 @@ async function applyPanelShare(panel: Panel, share: ImportedShare): Promise<read
   return added
 }
 
-/** Gives the ids that the folders have here. Tabs that this panel does not have are left out. */
+/**
+ * Applies the tabs' settings and returns the folders' ids on this computer. Ignores tabs that this control panel
+ * doesn't have.
+ */
 async function applyTabs(panel: Panel, records: UnknownRecord, share: ImportedShare): Promise<NamesByTab> {
-  const folderIds = new Map<string, Names>()
+  const folderIds = new Map<string, ImportedNames>()
   for (const [tabId, { config, folders, folderKey }] of recordsIn(records)) {
     const tab = panel.getTab(tabId as TabId)
     if (!tab) continue

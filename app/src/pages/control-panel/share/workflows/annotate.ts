@@ -1,16 +1,15 @@
-import { recordOf, type UnknownRecord } from '../../../../../../shared/records.ts'
+import { filledText, recordOf, type UnknownRecord } from '../../../../../../shared/records.ts'
 import { wfNow } from '../../workflow/ids.ts'
-import { bringsItsTarget } from '../../workflow/run/item-scene-steps.ts'
+import { containsTarget } from '../../workflow/run/item-scene-steps.ts'
 import { getAudios } from '../../workflow/timeline-model.ts'
-import { filledText } from '../../workflow/values.ts'
 import type { WorkflowScript, WorkflowStep } from '../../workflow/workflow-records.ts'
 import { sceneFilesOf } from './scene-files.ts'
 import type { ShareHost } from './share-host.ts'
-import { hasTarget, isSharedType, targetOf } from './step-resources.ts'
+import { canBeMissing, hasTarget, targetOf } from './step-resources.ts'
 
 /**
- * Writes down what the workflow came with, and marks the steps whose target this panel does not have. `files`: what came
- * along, as it is called here.
+ * Stores what the workflow came with, and marks steps whose target is missing in this control panel. `files` are the
+ * imported files by their names on this computer.
  */
 export function annotateImportedScript(
   host: Pick<ShareHost, 'catalog' | 'cp'>,
@@ -20,13 +19,13 @@ export function annotateImportedScript(
   expressionModelID = '',
 ): void {
   const isOnStage = expressionModelID !== '' && expressionModelID === host.cp.modelInfo?.modelID
-  const isHere = (file: string) => files.has(file) || host.catalog.resolveResource('items', file, 'item') !== null
+  const isInstalled = (file: string) => files.has(file) || host.catalog.resolveResource('items', file, 'item') !== null
   const isAvailable = (step: WorkflowStep) => {
-    // What another model has is not known before it is on stage
+    // Expressions of another model are unknown until that model is loaded
     if (step.moduleId === 'expressions' && !isOnStage) return true
-    if (!bringsItsTarget(step)) return targetOf(host, step) !== null
-    // Those of a package are in their places
-    return step.meta.source !== 'import' || sceneFilesOf(step).every(isHere)
+    if (!containsTarget(step)) return targetOf(host, step) !== null
+    // Files of a package's scene are always installed
+    return step.meta.source !== 'import' || sceneFilesOf(step).every(isInstalled)
   }
   const checked = script.steps.filter(hasTarget).map(step => ({ step, entry: checkedEntry(step, isAvailable(step)) }))
   for (const { step, entry } of checked) if (!entry.available) step.meta = { ...step.meta, missingResource: true }
@@ -52,9 +51,9 @@ function checkedEntry(step: WorkflowStep, available: boolean) {
   }
 }
 
-/** Names of what imported workflows want and do not find here. */
-export function missingHere(scripts: readonly WorkflowScript[]): readonly string[] {
+/** Returns the names of targets and music that imported workflows use but that are missing on this computer. */
+export function missingNames(scripts: readonly WorkflowScript[]): readonly string[] {
   const missing = scripts.flatMap(({ manifest }) => (Array.isArray(manifest.missing) ? manifest.missing : []))
   const music = scripts.flatMap(getAudios).filter(clip => clip.missing)
-  return [...missing.filter(({ resourceType }) => isSharedType(resourceType)), ...music].map(({ name }) => name)
+  return [...missing.filter(({ resourceType }) => canBeMissing(resourceType)), ...music].map(({ name }) => name)
 }

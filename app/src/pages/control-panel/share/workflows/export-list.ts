@@ -6,21 +6,22 @@ import { CPResourceProtocol } from '../../resource-protocol.ts'
 import { nameOf } from '../../workflow/list/script-list.ts'
 import type { RootEntry } from '../../workflow/script-store.ts'
 import type { WorkflowMeta, WorkflowScript } from '../../workflow/workflow-records.ts'
-import { audioAssetsOf, withoutMusicPlaces } from '../bundle-assets.ts'
+import { audioAssetsOf, withoutMusicPaths } from '../bundle-assets.ts'
 import { BundleContents } from '../bundle-contents.ts'
-import { whileTransferring } from '../busy.ts'
-import { glanceAtModelKinds, readModelKinds } from '../model-files.ts'
-import { leftOutTexts, tellOutcome } from '../outcome.ts'
+import { whileTransferring } from '../busy-overlay.ts'
+import { readModelKinds, readModelKindsBriefly } from '../model-files.ts'
+import { showOutcome } from '../outcome.ts'
 import { readListsOf } from '../read-lists.ts'
 import { askWhatToShare, type IncludedFiles, type ShareRow } from '../selection-dialog.ts'
-import { modelsOfWorkflows, neededResources, outgoingWorkflows } from './outgoing.ts'
+import { exportableWorkflows, modelsOfWorkflows, neededResources } from './exportable-workflows.ts'
+import { missingTexts } from './missing-texts.ts'
 import type { ShareHost } from './share-host.ts'
-import { missingAtHome, scriptStepResources } from './step-resources.ts'
+import { scriptStepResources } from './step-resources.ts'
 
-/** Writes the workflows that the user chooses into a file for others, with everything that they need. */
+/** Exports workflows that the user chooses, with everything that they need. */
 export async function exportWorkflowList(host: ShareHost): Promise<void> {
   if (host.store.state.scripts.length === 0) return showWarning(i18n.t('workflow.noExportableWorkflows'))
-  await glanceAtModelKinds(host.cp)
+  await readModelKindsBriefly(host.cp)
   const choice = await askForWorkflows(host)
   if (!choice) return
   const { scripts } = choice
@@ -37,7 +38,7 @@ export async function exportWorkflowList(host: ShareHost): Promise<void> {
   if (answer.cancelled) return showWarning(i18n.t('cp.share.exportCancelled'))
   if (!answer.success) return showWarning(reasonOf(answer) || i18n.t('cp.share.exportFailed'))
   const done = i18n.t('workflow.share.listExported', { scripts: scripts.length, assets: answer.assetCount })
-  tellOutcome(done, ...leftOutTexts(answer, missingAtHome(host, scripts)))
+  showOutcome(done, ...(await missingTexts(host, scripts, answer)))
 }
 
 export interface ChosenWorkflows extends IncludedFiles {
@@ -103,12 +104,12 @@ async function listShare(host: ShareHost, choice: ChosenWorkflows) {
     host.cp,
     steps.map(({ moduleId }) => moduleId),
   )
-  const scripts = await outgoingWorkflows(host, chosen, host.catalog)
+  const scripts = await exportableWorkflows(host, chosen, host.catalog)
   const used = scriptStepResources(host, scripts)
   const contents = new BundleContents(host.cp)
   contents.includedModels = includedModels
-  for (const resource of neededResources(host, scripts, used)) contents.take(resource.moduleId ?? '', resource)
-  if (includeAssets) for (const asset of scripts.flatMap(audioAssetsOf)) contents.takeAsset(asset)
+  for (const resource of neededResources(host, scripts, used)) contents.add(resource.moduleId ?? '', resource)
+  if (includeAssets) for (const asset of scripts.flatMap(audioAssetsOf)) contents.addAsset(asset)
   const active = host.store.getActiveScriptId()
   const manifest = {
     schema: 'cp_bundle',
@@ -128,11 +129,11 @@ async function listShare(host: ShareHost, choice: ChosenWorkflows) {
   return { manifest, include_assets: includeAssets, assets: contents.assets }
 }
 
-/** The key that starts the workflow is the user's own affair. */
+/** Removes the workflow's shortcut, which is not shared. */
 export function sanitizeWorkflowMetaForExport({ shortcut: _, ...meta }: WorkflowMeta): WorkflowMeta {
   return meta
 }
 
 export function sanitizeWorkflowScriptForExport(script: WorkflowScript): WorkflowScript {
-  return { ...structuredClone(withoutMusicPlaces(script)), meta: sanitizeWorkflowMetaForExport(script.meta) }
+  return { ...structuredClone(withoutMusicPaths(script)), meta: sanitizeWorkflowMetaForExport(script.meta) }
 }

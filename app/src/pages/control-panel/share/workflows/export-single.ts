@@ -1,25 +1,26 @@
+import { filledText } from '../../../../../../shared/records.ts'
 import { apiService } from '../../../../services/api-service.ts'
 import { i18n } from '../../../../services/i18n.ts'
 import { reasonOf } from '../../../../services/user-language.ts'
 import { showWarning } from '../../../../utils/toast.ts'
 import type { CPResource } from '../../resource.ts'
 import { CPResourceProtocol } from '../../resource-protocol.ts'
-import { bringsItsTarget } from '../../workflow/run/item-scene-steps.ts'
-import { filledText } from '../../workflow/values.ts'
+import { containsTarget } from '../../workflow/run/item-scene-steps.ts'
 import type { WorkflowScript, WorkflowStep } from '../../workflow/workflow-records.ts'
-import { audioAssetsOf, withoutMusicPlaces } from '../bundle-assets.ts'
+import { audioAssetsOf, withoutMusicPaths } from '../bundle-assets.ts'
 import { BundleContents } from '../bundle-contents.ts'
-import { whileTransferring } from '../busy.ts'
+import { whileTransferring } from '../busy-overlay.ts'
 import { readModelKinds } from '../model-files.ts'
-import { leftOutTexts, tellOutcome } from '../outcome.ts'
+import { showOutcome } from '../outcome.ts'
 import { readListsOf } from '../read-lists.ts'
 import { askForResources, type ChosenResources, everything } from '../tab-export.ts'
 import { sanitizeWorkflowMetaForExport } from './export-list.ts'
-import { neededResources, outgoingWorkflows } from './outgoing.ts'
+import { exportableWorkflows, neededResources } from './exportable-workflows.ts'
+import { missingTexts } from './missing-texts.ts'
 import type { ShareHost } from './share-host.ts'
-import { hasTarget, missingAtHome, targetOf } from './step-resources.ts'
+import { hasTarget, targetOf } from './step-resources.ts'
 
-/** Writes the current workflow into a file of its own. `advanced` lets the user leave out some of its steps. */
+/** Exports the current workflow. With `advanced` the user can leave out some of its steps. */
 export async function exportSingleWorkflow(host: ShareHost, advanced = false): Promise<void> {
   const current = host._currentScript()
   if (!current) return
@@ -27,7 +28,7 @@ export async function exportSingleWorkflow(host: ShareHost, advanced = false): P
     host.cp,
     current.steps.map(({ moduleId }) => moduleId),
   )
-  const [script = current] = await outgoingWorkflows(host, [current], host.catalog)
+  const [script = current] = await exportableWorkflows(host, [current], host.catalog)
   const found = new Map(script.steps.map(step => [step, resourceAt(host, step)]))
   const resources = [...found.values()].filter(resource => resource !== null)
   await readModelKinds(host.cp)
@@ -35,7 +36,7 @@ export async function exportSingleWorkflow(host: ShareHost, advanced = false): P
   if (!choice) return
   const isChosen = (step: WorkflowStep) => {
     const resource = found.get(step)
-    return resource ? choice.resources.includes(resource) : !advanced && (!hasTarget(step) || bringsItsTarget(step))
+    return resource ? choice.resources.includes(resource) : !advanced && (!hasTarget(step) || containsTarget(step))
   }
   const steps = script.steps.filter(isChosen)
   const answer = await whileTransferring(i18n.t('workflow.share.exporting'), () =>
@@ -48,7 +49,7 @@ export async function exportSingleWorkflow(host: ShareHost, advanced = false): P
   if (answer.cancelled) return showWarning(i18n.t('cp.share.exportCancelled'))
   if (!answer.success) return showWarning(reasonOf(answer) || i18n.t('cp.share.exportFailed'))
   const done = i18n.t('workflow.share.exported', { count: answer.assetCount })
-  tellOutcome(done, ...leftOutTexts(answer, missingAtHome(host, [script])))
+  showOutcome(done, ...(await missingTexts(host, [script], answer)))
 }
 
 function resourceAt(host: ShareHost, step: WorkflowStep): CPResource | null {
@@ -61,9 +62,9 @@ function workflowShare(host: ShareHost, script: WorkflowScript, choice: ChosenRe
   const { resources, includeAssets, includedModels } = choice
   const contents = new BundleContents(host.cp)
   contents.includedModels = includedModels
-  for (const resource of neededResources(host, [script], resources)) contents.take(resource.moduleId ?? '', resource)
-  if (includeAssets) for (const asset of audioAssetsOf(script)) contents.takeAsset(asset)
-  const { id, name, notes, tags, meta, tracks, playheadMs, steps, audios, audio } = withoutMusicPlaces(script)
+  for (const resource of neededResources(host, [script], resources)) contents.add(resource.moduleId ?? '', resource)
+  if (includeAssets) for (const asset of audioAssetsOf(script)) contents.addAsset(asset)
+  const { id, name, notes, tags, meta, tracks, playheadMs, steps, audios, audio } = withoutMusicPaths(script)
   const manifest = {
     schema: 'cp_bundle',
     type: 'cp_workflow_share',

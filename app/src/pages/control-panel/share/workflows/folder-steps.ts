@@ -1,16 +1,19 @@
+import { filledText } from '../../../../../../shared/records.ts'
 import type { TabResource } from '../../resource.ts'
 import { vtsEngine } from '../../settings/vts-engine.ts'
 import type { WorkflowCatalog } from '../../workflow/catalog.ts'
 import { resolveLaneForClip, stepLength } from '../../workflow/timeline-model.ts'
-import { filledText } from '../../workflow/values.ts'
 import type { WorkflowScript, WorkflowStep } from '../../workflow/workflow-records.ts'
 
-/** These run all that is in them. Camera folders travel as they are, and those of other tabs only sort. */
+/**
+ * Folders whose members are all run together. Folders of cameras are shared as such, and those of other tabs can't be
+ * run.
+ */
 const ownFolders = ['itemFolder', 'expressionFolder']
 
 /**
- * Folders of items and expressions stay in the creator's panel, where nobody else finds them. So a step that runs one
- * becomes a step for each of its members.
+ * Replaces steps that run a folder by a step for each of its members. Folders of items and expressions aren't shared,
+ * so the steps would not work elsewhere.
  */
 export function withoutFolderSteps(script: WorkflowScript, catalog: Pick<WorkflowCatalog, 'getTab'>): WorkflowScript {
   const membersOf = ({ type, targetType, moduleId, targetId }: WorkflowStep) =>
@@ -22,16 +25,16 @@ export function withoutFolderSteps(script: WorkflowScript, catalog: Pick<Workflo
   for (const step of script.steps) {
     const members = membersOf(step)
     if (members.length === 0) continue
-    const place = opened.steps.findIndex(({ id }) => id === step.id)
-    opened.steps.splice(place, 1)
+    const stepIndex = opened.steps.findIndex(({ id }) => id === step.id)
+    opened.steps.splice(stepIndex, 1)
     for (const [index, member] of members.entries()) {
-      opened.steps.splice(place + index, 0, memberStep(opened, step, member, index))
+      opened.steps.splice(stepIndex + index, 0, memberStep(opened, step, member, index))
     }
   }
   return opened
 }
 
-/** VTube Studio shows films only within item scenes. */
+/** Returns false for videos: VTube Studio shows them only within item scenes. */
 function canRun({ raw }: TabResource): boolean {
   return raw?.itemClass !== 'video'
 }
@@ -42,7 +45,7 @@ function memberStep(
   { id, type, name }: TabResource,
   index: number,
 ): WorkflowStep {
-  // Expressions that are toggled at one moment get lost
+  // Start expressions one after the other, since VTube Studio loses some that are toggled at the same time
   const startMs = folder.startMs + (type === 'expression' ? index * vtsEngine.getInterval() : 0)
   const laneId = resolveLaneForClip(script, folder.laneId, startMs, stepLength(folder))
   const target = { type, targetType: type, targetId: id, resourceId: id }

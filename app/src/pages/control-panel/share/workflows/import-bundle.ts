@@ -1,29 +1,30 @@
+import { valuesIn } from '../../../../../../shared/records.ts'
 import type { ImportedShare } from '../../../../../bridge/control-panel.ts'
 import { i18n } from '../../../../services/i18n.ts'
 import { showWarning } from '../../../../utils/toast.ts'
 import type { BundleImport } from '../../panel.ts'
 import type { CPTabBase } from '../../tab-base.ts'
 import type { WorkflowScript } from '../../workflow/workflow-records.ts'
-import { whileBusy } from '../busy.ts'
+import { whileBusy } from '../busy-overlay.ts'
 import { notesOn } from '../import-notes.ts'
 import { chooseJsonFile, manifestIn } from '../json-file.ts'
 import { importBundleFile, withoutFiles } from '../open-bundle.ts'
-import { lackText, tellOutcome } from '../outcome.ts'
-import { missingHere } from './annotate.ts'
+import { missingText, showOutcome } from '../outcome.ts'
+import { missingNames } from './annotate.ts'
 import { importScriptObject } from './import-script.ts'
 import { mergeImportedWorkflowLayout } from './merge-layout.ts'
+import { type PrepareOptions, prepareWorkflows, workflowListIn } from './prepare-workflows.ts'
 import type { ShareHost } from './share-host.ts'
-import { type TakeInOptions, takeInWorkflows, workflowListIn } from './take-in.ts'
 
-/** Adds somebody else's workflows to the user's, from a file that he chooses. */
+/** Lets the user choose a bundle, and adds its workflows to their own. */
 export async function importWorkflow(host: ShareHost & CPTabBase, options: BundleImport = {}): Promise<void> {
-  const wish = {
+  const request = {
     title: i18n.t('workflow.share.importTitle'),
     busyText: i18n.t('workflow.share.choosing'),
     types: ['cp_workflow_share', 'cp_workflow_list_share'],
     label: i18n.t('cp.share.packageOfWorkflows'),
   }
-  if (await importBundleFile(host, wish, options, share => importShare(host, share))) await importJsonFile(host)
+  if (await importBundleFile(host, request, options, share => importShare(host, share))) await importJsonFile(host)
 }
 
 async function importShare(host: ShareHost, share: ImportedShare): Promise<void> {
@@ -42,7 +43,7 @@ export async function importBundle(host: ShareHost, share: ImportedShare): Promi
   const script = await importScriptObject(host, manifest.script ?? manifest.workflow, options)
   if (!script) return showWarning(i18n.t('cp.share.importFailed'))
   const done = i18n.t('workflow.share.imported', { name: script.name, imported, existing })
-  tellOutcome(done, lackText('cp.share.notHere', missingHere([script])), ...notesOn(host.cp, share))
+  showOutcome(done, missingText('cp.share.notHere', missingNames([script])), ...notesOn(host.cp, share))
 }
 
 export async function importWorkflowListBundle(host: ShareHost, share: ImportedShare): Promise<void> {
@@ -52,23 +53,23 @@ export async function importWorkflowListBundle(host: ShareHost, share: ImportedS
   const added = hasSome
     ? await whileBusy(i18n.t('workflow.share.importingList'), () => addWorkflowList(host, share))
     : []
-  // None, or none that is whole
+  // The list is empty, or all of its workflows are damaged
   if (added.length === 0) return showWarning(i18n.t('workflow.share.empty'))
   const done = i18n.t('workflow.share.listImported', { count: added.length, imported, existing })
-  tellOutcome(done, lackText('cp.share.notHere', missingHere(added)), ...notesOn(host.cp, share))
+  showOutcome(done, missingText('cp.share.notHere', missingNames(added)), ...notesOn(host.cp, share))
 }
 
-/** Gives the new workflows. Nothing is added before all of them are ready. */
+/** Adds the workflows of a bundle and returns them. Adds none before all of them are prepared. */
 export async function addWorkflowList(
   host: ShareHost,
   share: ImportedShare,
-  options: TakeInOptions = {},
+  options: PrepareOptions = {},
 ): Promise<readonly WorkflowScript[]> {
   const { store } = host
   const { scripts, activeScriptId, ...layout } = workflowListIn(share.manifest) ?? {}
-  const taken = await takeInWorkflows(host, Array.isArray(scripts) ? scripts : [], share, options)
-  const newIds = new Map(taken.map(({ oldId, script }) => [oldId, script.id]))
-  const added = taken.map(({ script }) => script)
+  const prepared = await prepareWorkflows(host, valuesIn(scripts), share, options)
+  const newIds = new Map(prepared.map(({ oldId, script }) => [oldId, script.id]))
+  const added = prepared.map(({ script }) => script)
   store.state.scripts.push(...added)
   mergeImportedWorkflowLayout(host, layout, newIds, added)
   const active = newIds.get(String(activeScriptId)) ?? added[0]?.id
@@ -77,7 +78,7 @@ export async function addWorkflowList(
   return added
 }
 
-/** A manifest alone, without any files. */
+/** Imports workflows from a manifest that has no files. */
 async function importJsonFile(host: ShareHost): Promise<void> {
   const file = await chooseJsonFile()
   if (!file) return

@@ -3,26 +3,26 @@ import { i18n } from '../../../../services/i18n.ts'
 import { showSuccess, showWarning } from '../../../../utils/toast.ts'
 import { rootKey } from '../../workflow/list-layout.ts'
 import type { WorkflowScript } from '../../workflow/workflow-records.ts'
-import { whileBusy } from '../busy.ts'
+import { whileBusy } from '../busy-overlay.ts'
 import { withoutFiles } from '../open-bundle.ts'
+import { type PrepareOptions, prepareWorkflows, type WorkflowBundle } from './prepare-workflows.ts'
 import type { ShareHost } from './share-host.ts'
-import { type TakeInOptions, takeInWorkflows, type WorkflowBundle } from './take-in.ts'
 
-export interface ImportOptions extends TakeInOptions {
-  /** What the workflow came with. */
+export interface ImportOptions extends PrepareOptions {
+  /** Manifest of the bundle that contained the workflow. */
   readonly manifest?: UnknownRecord
   readonly bundle?: WorkflowBundle
-  /** Laid over the workflow's own. */
+  /** Members that replace those of the workflow's `meta`. */
   readonly meta?: UnknownRecord
-  /** No overlay, where the caller has one. */
+  /** True if the caller already shows a busy overlay. */
   readonly skipBusy?: boolean
   readonly busyMessage?: string
   readonly silent?: boolean
-  /** Stands in the message in place of the new name. */
+  /** Shown in the success message instead of the new name. */
   readonly successLabel?: string
 }
 
-/** Adds a workflow from outside to the user's, as a new one that he then sees. Null for what is no workflow. */
+/** Adds a workflow to the user's own and opens it. Null if `given` isn't a workflow. */
 export async function importScriptObject(
   host: ShareHost,
   given: unknown,
@@ -43,9 +43,9 @@ async function addScript(
   { manifest = {}, bundle = withoutFiles(manifest), meta, ...options }: ImportOptions,
 ): Promise<WorkflowScript | null> {
   if (!isRecord(given)) return null
-  const [taken] = await takeInWorkflows(host, [given], { ...bundle, manifest }, options)
-  if (!taken) return null
-  const { script } = taken
+  const [prepared] = await prepareWorkflows(host, [given], { ...bundle, manifest }, options)
+  if (!prepared) return null
+  const { script } = prepared
   if (isRecord(meta)) script.meta = { ...script.meta, ...meta }
   host.store.state.scripts.push(script)
   host.store.state.order.push(rootKey('script', script.id))

@@ -1,22 +1,22 @@
-import { recordOf, textOf } from '../../../../../../shared/records.ts'
+import { recordOf, textOf, valuesIn } from '../../../../../../shared/records.ts'
 import { configService } from '../../../../services/config-service.ts'
 import { ItemSceneConfigProtocol } from '../../items/scenes/scene-config.ts'
 import type { WorkflowScript, WorkflowStep } from '../../workflow/workflow-records.ts'
 
-/** What the publisher of live presets asks of a workflow. */
+/** Facts about a workflow that are needed to publish it. */
 
-const marks = [
+const suffixes = [
   /\s*[（(]直播预设[）)]\s*$/,
   /\s*[（(](导入|インポート)(\s*\d+)?[）)]\s*$/,
   /\s*\(Imported(\s+\d+)?\)\s*$/i,
 ]
 
-/** The name without the marks that imports and copies have put behind it. */
+/** Removes the suffixes that imports and copies have added to a workflow's name. */
 export function cleanLivePresetWorkflowName(name: string): string {
   const trimmed = name.trim()
   let cleaned = trimmed
   for (let pass = 0; pass < 4; pass += 1) {
-    cleaned = marks.reduce((text, mark) => text.replace(mark, ''), cleaned).trim()
+    cleaned = suffixes.reduce((text, suffix) => text.replace(suffix, ''), cleaned).trim()
   }
   return cleaned || trimmed
 }
@@ -27,7 +27,7 @@ export interface ModelSpecificSummary {
   readonly targetModelNames: readonly string[]
 }
 
-/** Whether some steps only fit certain models, and which these are. */
+/** Returns the models for which some of the steps are made. */
 export function livePresetModelSpecificSummary({ steps }: Pick<WorkflowScript, 'steps'>): ModelSpecificSummary {
   const targets = steps.filter(({ enabled }) => enabled !== false).flatMap(step => targetsOf(step) ?? [])
   const distinct = (texts: readonly unknown[]) => [...new Set(texts.map(textOf).filter(Boolean))].sort()
@@ -43,7 +43,7 @@ interface TargetModel {
   readonly name?: unknown
 }
 
-/** Null for a step that fits every model. */
+/** Returns null for a step that works with any model. */
 function targetsOf(step: WorkflowStep): readonly TargetModel[] | null {
   const type = step.type.toLowerCase()
   if (step.moduleId === 'modelStyles' || type === 'modelstyle') return styleTargets(step)
@@ -52,7 +52,7 @@ function targetsOf(step: WorkflowStep): readonly TargetModel[] | null {
 
 function styleTargets({ params }: WorkflowStep): readonly TargetModel[] {
   const snapshot = recordOf(params.modelStyleSnapshot)
-  const groups = Array.isArray(snapshot.groups) ? snapshot.groups : []
+  const groups = valuesIn(snapshot.groups)
   const selectors = groups.map(group => recordOf(recordOf(group).selector))
   return [snapshot, ...selectors].map(({ modelID, modelName }) => ({ id: modelID, name: modelName }))
 }
@@ -71,7 +71,9 @@ function sceneTargets(step: WorkflowStep): readonly TargetModel[] | null {
   }))
 }
 
-/** In lower case, for comparison with paths: what lies below it is protected. */
+/**
+ * Returns the virtual drive's root in lower case, for comparison with paths. Files on this drive are encrypted assets.
+ */
 export function configuredVirtualDriveRoot(): string {
   const letter = /^([A-Z]):?$/.exec(configService.getVirtualDrive().trim().toUpperCase())?.[1] ?? 'X'
   return `${letter.toLowerCase()}:\\`

@@ -1,19 +1,18 @@
-import { comparable, recordsIn, type UnknownRecord } from '../../../../../../shared/records.ts'
+import { comparable, filledText, recordsIn, type UnknownRecord, valuesIn } from '../../../../../../shared/records.ts'
 import { parsedRootKey, rootKey } from '../../workflow/list-layout.ts'
 import { defaultFolderName, normalizedFolder } from '../../workflow/normalize.ts'
-import { filledText } from '../../workflow/values.ts'
 import type { WorkflowFolder, WorkflowScript } from '../../workflow/workflow-records.ts'
 import type { ShareHost } from './share-host.ts'
 
-/** How a bundle lists its workflows, under the ids that they had. */
+/** Order and folders of a bundle's workflows, with the ids that the workflows had there. */
 export interface ImportedLayout {
   readonly order?: unknown
   readonly folders?: unknown
 }
 
 /**
- * Files imported workflows, which are in the store already, as their giver had them. Folders of one name become one. The
- * user's own entries keep their order above.
+ * Sorts imported workflows into folders as in the bundle. Merges folders with the same name. Imported entries come
+ * after the user's own. The workflows must be in the store already.
  */
 export function mergeImportedWorkflowLayout(
   { store }: Pick<ShareHost, 'store'>,
@@ -23,24 +22,24 @@ export function mergeImportedWorkflowLayout(
 ): void {
   const folderIds = new Map<string, string>()
   for (const folder of recordsIn(layout.folders)) {
-    const here = folderHere(store, folder)
-    if (!here) continue
-    folderIds.set(String(folder.id), here.id)
+    const existing = findOrCreateFolder(store, folder)
+    if (!existing) continue
+    folderIds.set(String(folder.id), existing.id)
     const members = normalizedFolder(folder).scriptIds.flatMap(id => newIds.get(id) ?? [])
-    here.scriptIds = [...new Set([...here.scriptIds, ...members])]
+    existing.scriptIds = [...new Set([...existing.scriptIds, ...members])]
   }
-  const order = listOf(layout.order).flatMap(key => {
+  const order = valuesIn(layout.order).flatMap(key => {
     const { kind, id } = parsedRootKey(String(key))
     if (kind !== 'folder' && kind !== 'script') return []
-    const here = (kind === 'folder' ? folderIds : newIds).get(id)
-    return here ? rootKey(kind, here) : []
+    const existing = (kind === 'folder' ? folderIds : newIds).get(id)
+    return existing ? rootKey(kind, existing) : []
   })
-  const brought = new Set([...order, ...imported.map(({ id }) => rootKey('script', id))])
-  store.state.order = [...store.state.order.filter(key => !brought.has(key)), ...brought]
+  const importedKeys = new Set([...order, ...imported.map(({ id }) => rootKey('script', id))])
+  store.state.order = [...store.state.order.filter(key => !importedKeys.has(key)), ...importedKeys]
   store._normalizeLayout(store.state)
 }
 
-function folderHere(store: ShareHost['store'], folder: UnknownRecord): WorkflowFolder | null {
+function findOrCreateFolder(store: ShareHost['store'], folder: UnknownRecord): WorkflowFolder | null {
   const wanted = comparable(folder.name)
   if (wanted === '') return null
   const known = store.state.folders.find(({ name }) => comparable(name) === wanted)
@@ -48,8 +47,4 @@ function folderHere(store: ShareHost['store'], folder: UnknownRecord): WorkflowF
   const made = store.createFolder(filledText(folder.name) || defaultFolderName)
   made.collapsed = folder.collapsed !== false
   return made
-}
-
-function listOf(value: unknown): readonly unknown[] {
-  return Array.isArray(value) ? value : []
 }

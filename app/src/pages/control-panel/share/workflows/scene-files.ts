@@ -1,12 +1,11 @@
-import { isRecord, textOf, type UnknownRecord } from '../../../../../../shared/records.ts'
+import { filledText, isRecord, textOf, type UnknownRecord } from '../../../../../../shared/records.ts'
 import { ItemSceneConfigProtocol } from '../../items/scenes/scene-config.ts'
 import type { Panel } from '../../panel.ts'
 import type { TabResource } from '../../resource.ts'
 import { isItemSceneStep } from '../../workflow/run/item-scene-steps.ts'
-import { filledText } from '../../workflow/values.ts'
 import type { WorkflowStep } from '../../workflow/workflow-records.ts'
 
-/** A package's scene knows where its files lie on this computer. This one finds them among the items of any. */
+/** Replaces the paths in a package's scene by names in VTube Studio's Items folder, which are valid on any computer. */
 export function withPortableScene(step: WorkflowStep): WorkflowStep {
   const scene = isItemSceneStep(step) ? ItemSceneConfigProtocol.fromStep(step) : null
   if (!scene) return step
@@ -23,10 +22,10 @@ export function withPortableScene(step: WorkflowStep): WorkflowStep {
   }
 }
 
-/** What saved scenes, or steps that show some, are made of, as far as it is no address on the web. */
+/** Returns the items in saved scenes, or in steps that show scenes. Leaves out pages from the web. */
 export function sceneItems(panel: Pick<Panel, 'getTab'>, scenes: readonly SceneHolder[]): readonly TabResource[] {
   return [...new Set(scenes.flatMap(sceneFilesOf))].map((file): TabResource => {
-    // Films and pages have no card for workflows
+    // Videos and web pages have no card of their own
     const name = file.split('/').at(-1) ?? file
     const bare = { moduleId: 'items', type: 'item', id: file, name, raw: { fileName: file } }
     return (name === file && panel.getTab('items')?.resolveWorkflowResource(file, 'item')) || bare
@@ -35,7 +34,10 @@ export function sceneItems(panel: Pick<Panel, 'getTab'>, scenes: readonly SceneH
 
 type SceneHolder = Partial<Pick<WorkflowStep, 'type' | 'params' | 'meta'>>
 
-/** From VTube Studio's folder of items. The scene may stem from a stranger, so no way leads out of it. */
+/**
+ * Returns the scene's files in VTube Studio's Items folder. Leaves out paths with `..`, since the scene can come from a
+ * stranger.
+ */
 export function sceneFilesOf(step: SceneHolder): readonly string[] {
   const bindings = isItemSceneStep(step) ? ItemSceneConfigProtocol.fromStep(step)?.bindings : undefined
   const files = (bindings ?? []).filter(isRecord).map(fileOf)

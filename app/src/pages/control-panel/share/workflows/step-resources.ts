@@ -1,29 +1,36 @@
-import type { UnknownRecord } from '../../../../../../shared/records.ts'
+import { filledText, type UnknownRecord } from '../../../../../../shared/records.ts'
 import type { CPResource, TabResource } from '../../resource.ts'
-import { bringsItsTarget } from '../../workflow/run/item-scene-steps.ts'
-import { isFolderToSort } from '../../workflow/step-types.ts'
-import { filledText } from '../../workflow/values.ts'
+import { containsTarget } from '../../workflow/run/item-scene-steps.ts'
+import { isSortingFolder } from '../../workflow/step-types.ts'
 import type { WorkflowScript, WorkflowStep } from '../../workflow/workflow-records.ts'
 import { withFolderMembers } from '../folder-members.ts'
 import type { ShareHost } from './share-host.ts'
 
-/** What a step of a workflow uses, and whose step that is. */
+/** A resource that a workflow's step uses, with the ids of the workflow and the step. */
 export type StepResource = TabResource & {
   readonly moduleId: string
   readonly stepId: string
   readonly scriptId: string
   readonly stepName: string
   readonly meta: UnknownRecord
+  /**
+   * True if the control panel doesn't have the resource. The other members are then copied from the step, which can
+   * come from a stranger.
+   */
+  readonly isGone?: true
 }
 
 type Targets = Pick<ShareHost, 'catalog'>
 
-/** One for each step that uses something, in the order of the workflows and their steps. */
+/** Returns a resource for each step that uses one, in the order of the steps. */
 export function scriptStepResources(host: Targets, scripts: readonly WorkflowScript[]): readonly StepResource[] {
   return scripts.flatMap(script => script.steps.flatMap(step => stepResource(host, script.id, step) ?? []))
 }
 
-/** The target of a step that a live preset has brought need not be in the panel. */
+/**
+ * Returns null if the step uses nothing. Steps from a live preset can use resources that the control panel doesn't
+ * have.
+ */
 function stepResource(host: Targets, scriptId: string, step: WorkflowStep): StepResource | null {
   const { id: stepId, moduleId, type, targetType, targetId, resourceId, displayName, targetName, resourceName } = step
   const resource = targetOf(host, step)
@@ -34,7 +41,8 @@ function stepResource(host: Targets, scriptId: string, step: WorkflowStep): Step
   if (!assetId) return null
   const id = filledText(targetId, resourceId, assetId)
   const meta = structuredClone(step.meta)
-  return { moduleId, type: targetType || type, id, targetId, resourceId, name: stepName, ...origin, meta }
+  const named = { moduleId, type: targetType || type, id, targetId, resourceId, name: stepName }
+  return { ...named, ...origin, meta, isGone: true }
 }
 
 export function targetOf({ catalog }: Targets, step: WorkflowStep): CPResource | null {
@@ -42,23 +50,24 @@ export function targetOf({ catalog }: Targets, step: WorkflowStep): CPResource |
   return catalog.resolveResource(moduleId, targetId || resourceId || '', targetType || type)
 }
 
-/** Waits and the like have no target. */
+/** Returns false for steps without a target, such as pauses. */
 export function hasTarget({ moduleId, type }: WorkflowStep): boolean {
   return moduleId !== 'workflow' && type !== 'wait' && type !== 'manual'
 }
 
-/** Names of what the workflows want and their own panel does not have. */
-export function missingAtHome(host: Targets, scripts: readonly WorkflowScript[]): readonly string[] {
-  const isMissing = (step: WorkflowStep) => hasTarget(step) && !bringsItsTarget(step) && targetOf(host, step) === null
+/** Returns the steps whose target is missing in the control panel. */
+export function stepsWithoutTarget(host: Targets, scripts: readonly WorkflowScript[]): readonly WorkflowStep[] {
+  const isMissing = (step: WorkflowStep) => hasTarget(step) && !containsTarget(step) && targetOf(host, step) === null
   const missing = scripts.flatMap(({ steps }) => steps).filter(isMissing)
-  return missing
-    .filter(({ targetType, type }) => isSharedType(targetType || type))
-    .map(({ displayName, targetName, targetId }) => filledText(displayName, targetName, targetId))
+  return missing.filter(({ targetType, type }) => canBeMissing(targetType || type))
 }
 
-/** Expressions and colours belong to their model, which need not be on stage now. Some folders have nothing to run. */
-export function isSharedType(type: string): boolean {
-  return !['expression', 'expressionFolder', 'modelStyle'].includes(type) && !isFolderToSort(type)
+/**
+ * Returns false for expressions and colours, which belong to a model that may not be loaded, and for folders that can't
+ * be run.
+ */
+export function canBeMissing(type: string): boolean {
+  return !['expression', 'expressionFolder', 'modelStyle'].includes(type) && !isSortingFolder(type)
 }
 
 export function expandWorkflowShareResources(

@@ -16,7 +16,7 @@ beforeEach(() => {
   host = fakeStage()
 })
 
-/** The current workflow, with these clips as they are stored. */
+/** Creates a workflow with these music clips, and makes it the current one. */
 function scriptWith(...clips: readonly object[]) {
   const { id } = host.store.createScript()
   const script = host.store.updateScript(id, { audios: clips as never })
@@ -64,11 +64,11 @@ test.each([
   [5000, 1],
   [15_000, 11],
   [15_001, 0],
-])('with the playhead at %d ms the music waits at %d s', async (playheadMs, place) => {
+])('with the playhead at %d ms the music waits at %d s', async (playheadMs, position) => {
   const script = scriptWith({ id: 'song', url: 'data:song', startMs: 5000, trimStartMs: 1000, trimEndMs: 11_000 })
   previewAtPlayhead(host, script, playheadMs)
   await vi.advanceTimersByTimeAsync(50)
-  expect(FakeAudio.made[0]?.currentTime ?? 0).toBe(place)
+  expect(FakeAudio.made[0]?.currentTime ?? 0).toBe(position)
 })
 
 test('imported clips are led to the files that came with them, also where two have one name', () => {

@@ -1,4 +1,4 @@
-import { isRecord, type UnknownRecord } from '../../../../../../shared/records.ts'
+import { filledText, isRecord, recordOf, recordsIn, type UnknownRecord } from '../../../../../../shared/records.ts'
 import { apiService } from '../../../../services/api-service.ts'
 import { i18n } from '../../../../services/i18n.ts'
 import { showWarning } from '../../../../utils/toast.ts'
@@ -6,16 +6,16 @@ import type { PlaybackHost } from '../host.ts'
 import { wfId } from '../ids.ts'
 import { normalizedAudio } from '../normalize.ts'
 import { getAudios, resolveLaneForClip } from '../timeline-model.ts'
-import { filledText, lengthOr } from '../values.ts'
+import { lengthOr } from '../values.ts'
 import type { WorkflowAudioClip, WorkflowScript } from '../workflow-records.ts'
 import { saveClips } from './clip-files.ts'
 import { spanOf } from './clip-span.ts'
 import { pathToFileUrl } from './file-address.ts'
 import { seekAudio } from './media-waits.ts'
 
-// The background music of workflows, apart from its playing
+// Background music of workflows. `ClipPlayback` plays it.
 
-/** Before a workflow is drawn: completes its clips and marks those whose file is lost. */
+/** Completes the music clips of a workflow before it is drawn, and marks those whose file is lost. */
 export function repairWorkflowAudios(host: PlaybackHost, script: WorkflowScript | null): void {
   if (!script) return
   const clips = getAudios(script)
@@ -26,7 +26,7 @@ export function repairWorkflowAudios(host: PlaybackHost, script: WorkflowScript 
   saveClips(host, script, repaired)
 }
 
-const mostWaveformPoints = 1600
+const maxWaveformPoints = 1600
 
 function repairOf(clip: WorkflowAudioClip): Partial<WorkflowAudioClip> {
   const { id, path, url, blobUrl, durationMs, trimEndMs, waveform } = clip
@@ -37,11 +37,11 @@ function repairOf(clip: WorkflowAudioClip): Partial<WorkflowAudioClip> {
     ...(blobUrl && url.startsWith('blob:') && { url: '', missing: true }),
     ...(!isLength(durationMs) && { durationMs: 0 }),
     ...(!isLength(trimEndMs) && { trimEndMs: 0 }),
-    ...(waveform?.length > mostWaveformPoints && { waveform: waveform.slice(0, mostWaveformPoints) }),
+    ...(waveform?.length > maxWaveformPoints && { waveform: waveform.slice(0, maxWaveformPoints) }),
   }
 }
 
-/** Music that is to begin in its middle is ready for that. A show that plays keeps its own time. */
+/** Seeks the music under the playhead, so that it can start there without delay. Does nothing during a run. */
 export function previewAtPlayhead(host: PlaybackHost, script: WorkflowScript | null, playheadMs: number): void {
   if (host._run) return
   for (const clip of getAudios(script)) {
@@ -51,7 +51,7 @@ export function previewAtPlayhead(host: PlaybackHost, script: WorkflowScript | n
   }
 }
 
-/** Lets the user choose a file and puts it where the playhead stands. */
+/** Lets the user choose an audio file, and adds it at the playhead. */
 export async function importTimelineAudio(host: PlaybackHost): Promise<void> {
   try {
     const script = host._currentScript()
@@ -72,23 +72,23 @@ export async function importTimelineAudio(host: PlaybackHost): Promise<void> {
 }
 
 /**
- * Leads the clips of an imported workflow, which has its old ids still, to the files that came with it. Names can be
- * those of several clips; a file without an owner goes to the first clip without a file.
+ * Points the music clips of an imported workflow to the files that came with it. The clips must still have their old
+ * ids, because several files can have the same name. A file that matches no clip goes to the first clip without a file.
  */
 export function resolveImportedAudio(script: WorkflowScript, bundle: UnknownRecord = {}): void {
   const clips = getAudios(script)
   if (clips.length === 0) return
   const files = audioFilesIn(bundle)
-  const own = clips.map(
+  const matchingFiles = clips.map(
     clip =>
       files.find(({ id }) => id && id === clip.id) ??
       files.find(({ name, fileName }) => [name, fileName].includes(clip.name)),
   )
-  const ownerless = files.filter(file => !own.includes(file))
+  const unmatchedFiles = files.filter(file => !matchingFiles.includes(file))
   for (const [index, clip] of clips.entries()) {
-    const path = filledText((own[index] ?? ownerless.shift())?.targetPath)
+    const path = filledText((matchingFiles[index] ?? unmatchedFiles.shift())?.targetPath)
     if (path) Object.assign(clip, { path, url: pathToFileUrl(path), missing: false, shareMode: 'external-file' })
-    // Nothing could be opened that would show it
+    // Without an address there is no audio element that would report the missing file
     else if (!clip.url) clip.missing = true
   }
   script.audios = clips
@@ -97,7 +97,7 @@ export function resolveImportedAudio(script: WorkflowScript, bundle: UnknownReco
 
 function audioFilesIn({ imported, skipped, manifest }: UnknownRecord): readonly UnknownRecord[] {
   const inBundle = [imported, skipped].filter(Array.isArray).flat()
-  const inManifest = isRecord(manifest) && Array.isArray(manifest.assets) ? manifest.assets : []
+  const inManifest = recordsIn(recordOf(manifest).assets)
   return (inBundle.length > 0 ? inBundle : inManifest)
     .filter(isRecord)
     .filter(file => file.domain === 'audio' && (file.targetPath || file.bundlePath))

@@ -2,39 +2,39 @@ import type { PlaybackHost } from '../host.ts'
 import { getAudios } from '../timeline-model.ts'
 import type { WorkflowAudioClip, WorkflowScript } from '../workflow-records.ts'
 
-const watched = new WeakSet<HTMLAudioElement>()
+const watchedElements = new WeakSet<HTMLAudioElement>()
 
-/** Learns from the files how long the clips are and which are gone. For the workflow that has just been drawn. */
+/** Reads the length of each music clip from its file, and marks the clips whose file is gone. */
 export function readClipFiles(host: PlaybackHost, script: WorkflowScript | null): void {
   for (const clip of getAudios(script)) {
     const element = host._sounds.of(clip)
     if (!element) continue
-    // Also one that was read while another workflow was on the page
-    if (element.duration) takeLength(host, clip.id, element.duration)
-    if (watched.has(element)) continue
-    watched.add(element)
-    element.addEventListener('loadedmetadata', () => takeLength(host, clip.id, element.duration))
-    element.addEventListener('error', () => noteMissing(host, clip.id))
+    // The file may have been read while another workflow was on the page
+    if (element.duration) saveLength(host, clip.id, element.duration)
+    if (watchedElements.has(element)) continue
+    watchedElements.add(element)
+    element.addEventListener('loadedmetadata', () => saveLength(host, clip.id, element.duration))
+    element.addEventListener('error', () => markMissing(host, clip.id))
   }
 }
 
-/** Some files do not tell their end: those keep what is known of them. */
-function takeLength(host: PlaybackHost, clipId: string, seconds: number): void {
+/** Saves the length of a file. Some files report none: their clips keep the length that is stored. */
+function saveLength(host: PlaybackHost, clipId: string, seconds: number): void {
   const durationMs = Math.round(seconds * 1000)
   if (!Number.isFinite(durationMs) || durationMs <= 0) return
-  const hasNews = changeClip(host, clipId, clip =>
+  const hasChanged = changeClip(host, clipId, clip =>
     clip.durationMs === durationMs && !clip.missing
       ? null
       : { durationMs, trimEndMs: clip.trimEndMs || durationMs, missing: false },
   )
-  if (hasNews) redrawSoon(host)
+  if (hasChanged) redrawSoon(host)
 }
 
-function noteMissing(host: PlaybackHost, clipId: string): void {
+function markMissing(host: PlaybackHost, clipId: string): void {
   if (changeClip(host, clipId, clip => (clip.missing ? null : { missing: true }))) host._syncStepState()
 }
 
-/** True when the clip is there and something of it was to be changed. */
+/** Changes a clip of the current workflow. False when the clip is gone, or `changeOf` returns null. */
 function changeClip(
   host: PlaybackHost,
   clipId: string,
@@ -53,19 +53,19 @@ function changeClip(
   return true
 }
 
-/** Also for the workflow of a live preset, which is not in the store. */
+/** Replaces the music clips of a workflow, also of a live preset's workflow, which isn't in the store. */
 export function saveClips(host: PlaybackHost, script: WorkflowScript, audios: WorkflowAudioClip[]): void {
   script.audios = audios
   script.audio = audios[0] ?? null
   host.store.updateScript(script.id, { audios })
 }
 
-const redraws = new WeakMap<PlaybackHost, ReturnType<typeof setTimeout>>()
+const redrawTimers = new WeakMap<PlaybackHost, ReturnType<typeof setTimeout>>()
 
-/** Several files tend to be read at once. */
+/** Redraws the tab after 80 ms, once for all files that are read until then. */
 function redrawSoon(host: PlaybackHost): void {
-  clearTimeout(redraws.get(host))
-  redraws.set(
+  clearTimeout(redrawTimers.get(host))
+  redrawTimers.set(
     host,
     setTimeout(() => host._renderWithScroll(true), 80),
   )

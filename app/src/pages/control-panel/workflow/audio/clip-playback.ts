@@ -1,41 +1,41 @@
 import { getAudios } from '../timeline-model.ts'
 import type { WorkflowScript } from '../workflow-records.ts'
+import { ClipPlayer } from './clip-player.ts'
 import type { ClipSounds } from './clip-sounds.ts'
 import { spanOf } from './clip-span.ts'
-import { ClipVoice } from './clip-voice.ts'
 
-/** The music of one show: each clip at its time, from where the playhead stands. */
+/** Plays the music of one run, each clip at its time. */
 export class ClipPlayback {
   readonly #sounds: ClipSounds
   readonly #script: WorkflowScript
-  #run = new AbortController()
+  #abort = new AbortController()
 
   constructor(sounds: ClipSounds, script: WorkflowScript) {
     this.#sounds = sounds
     this.#script = script
   }
 
-  /** Opens the files and finds their places, so that the music can begin with the show. */
+  /** Loads the files and seeks to the playhead, so that the music can start together with the steps. */
   prepare(playheadMs: number): void {
-    for (const voice of this.#voicesFrom(playheadMs)) void voice.enter(() => playheadMs)
+    for (const player of this.#playersFrom(playheadMs)) void player.seek(() => playheadMs)
   }
 
   start(playheadMs: number): void {
     this.stop()
-    this.#run = new AbortController()
-    const begin = performance.now() - playheadMs
-    for (const voice of this.#voicesFrom(playheadMs)) void voice.play(begin)
+    this.#abort = new AbortController()
+    const timelineStart = performance.now() - playheadMs
+    for (const player of this.#playersFrom(playheadMs)) void player.play(timelineStart)
   }
 
   stop(): void {
-    this.#run.abort()
+    this.#abort.abort()
   }
 
-  #voicesFrom(playheadMs: number): readonly ClipVoice[] {
+  #playersFrom(playheadMs: number): readonly ClipPlayer[] {
     return getAudios(this.#script).flatMap(clip => {
       const span = spanOf(clip)
       const element = span.endMs > playheadMs ? this.#sounds.of(clip) : null
-      return element ? new ClipVoice(element, span, this.#run.signal) : []
+      return element ? new ClipPlayer(element, span, this.#abort.signal) : []
     })
   }
 }

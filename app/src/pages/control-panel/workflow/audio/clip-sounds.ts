@@ -9,11 +9,13 @@ interface ClipSound {
   readonly element: HTMLAudioElement
 }
 
-/** The audio elements of the clips, made when they are first needed. They stand in no page, so nothing silences them. */
+/** Holds one audio element for each music clip. The elements are not in the page, so a redraw can't stop them. */
 export class ClipSounds {
   readonly #sounds = new Map<string, ClipSound>()
 
-  /** Null for a clip whose file is not known. One that could not be read gets another chance. */
+  /**
+   * Returns the clip's audio element. Null when the clip has no address. A file that couldn't be read is loaded again.
+   */
   of({ id, url }: Source): HTMLAudioElement | null {
     const known = this.#sounds.get(id)
     if (known?.url === url && !known.element.error) return known.element
@@ -26,7 +28,7 @@ export class ClipSounds {
     return element
   }
 
-  /** Forgets all others. What can still be heard of them ends. */
+  /** Stops and releases the audio elements of all other clips. */
   keepOnly(clips: readonly Source[]): void {
     const ids = new Set(clips.map(({ id }) => id))
     for (const [id, { element }] of this.#sounds) {
@@ -37,7 +39,7 @@ export class ClipSounds {
   }
 }
 
-/** A file that is gone makes the element report its error, as a damaged one does. */
+/** Loads the file. If it is gone, an empty address makes the element report an error, as for a damaged file. */
 async function open(element: HTMLAudioElement, url: string): Promise<void> {
   element.src = (await playableAddress(url)) || 'data:,'
   ensureMetadataLoad(element)

@@ -2,12 +2,12 @@ import type { WorkflowAudioClip } from '../workflow-records.ts'
 
 type Timing = Pick<WorkflowAudioClip, 'startMs' | 'trimStartMs' | 'trimEndMs' | 'durationMs'>
 
-/** When a clip sounds, in milliseconds of the timeline. */
+/** When a music clip plays, in milliseconds on the timeline. */
 export interface ClipSpan {
   readonly startMs: number
-  /** Endless while the length of the file is not known. */
+  /** Infinity while the length of the file is unknown. */
   readonly endMs: number
-  /** Added to a time of the timeline, gives the place in the file. */
+  /** What has to be added to a time on the timeline to get the position in the file. */
   readonly offsetMs: number
 }
 

@@ -1,8 +1,8 @@
-/** For tests: an audio element whose file has been read 20 ms after it got it. */
+/** An audio element for tests, whose file is loaded after 20 ms. */
 export class FakeAudio extends EventTarget {
-  /** All that were made, in their order. */
+  /** All elements that were created, in their order. */
   static made: FakeAudio[] = []
-  /** Milliseconds until one that is to play can be heard. */
+  /** Milliseconds from `play` until the music can be heard. */
   static startMs = 0
 
   src = ''
@@ -12,7 +12,7 @@ export class FakeAudio extends EventTarget {
   error: object | null = null
   paused = true
   ended = false
-  #place = 0
+  #position = 0
   #since = 0
   #rate = 1
 
@@ -22,11 +22,11 @@ export class FakeAudio extends EventTarget {
   }
 
   get currentTime(): number {
-    return this.#place + (this.paused ? 0 : (this.#rate * (performance.now() - this.#since)) / 1000)
+    return this.#position + (this.paused ? 0 : (this.#rate * (performance.now() - this.#since)) / 1000)
   }
 
   set currentTime(seconds: number) {
-    this.#place = seconds
+    this.#position = seconds
     this.#since = performance.now()
   }
 
@@ -54,7 +54,7 @@ export class FakeAudio extends EventTarget {
   }
 
   pause(): void {
-    this.#place = this.currentTime
+    this.#position = this.currentTime
     this.paused = true
   }
 

@@ -1,4 +1,7 @@
-/** Waits for audio elements. They answer false instead of failing: a show goes on without its music. */
+/**
+ * Functions that wait for audio elements. They return false instead of throwing, because a workflow goes on without its
+ * music.
+ */
 
 export const metadataTimeoutMs = 2500
 
@@ -7,7 +10,7 @@ const canPlay = 3
 
 type Element = HTMLAudioElement | null
 
-/** Elements may refuse anything while their file is not there yet. */
+/** Starts to load the file's length, unless it is known. Some elements can't be seeked before. */
 export function ensureMetadataLoad(element: Element): void {
   if (!element) return
   if (element.preload !== 'auto') element.preload = 'metadata'
@@ -46,11 +49,11 @@ export async function seekAudio(element: Element, seconds: number): Promise<void
 }
 
 export function placeAt(element: Element, seconds: number): void {
-  const place = Math.max(0, seconds || 0)
-  if (!element || !Number.isFinite(place)) return
+  const position = Math.max(0, seconds || 0)
+  if (!element || !Number.isFinite(position)) return
   try {
-    element.currentTime = place
+    element.currentTime = position
   } catch {
-    // Some files cannot be entered in the middle before more of them is there
+    // Some files can't be seeked before more of them is loaded
   }
 }

@@ -4,12 +4,15 @@ import { icon } from '../../../../components/icon.ts'
 import { i18n } from '../../../../services/i18n.ts'
 import { summary } from './cleanup-settings.ts'
 
-/** The buttons for clearing and for its settings. Their page handles the clicks, by `data-action`. */
+/**
+ * Renders the buttons that clear the scene and open the cleanup settings. The page handles their clicks by
+ * `data-action`.
+ */
 export function renderControls(className = ''): TemplateResult {
   return html`<div class="cp-playback-cleanup ${className}" ${ref(draw)}></div>`
 }
 
-/** After a change of the settings or the language. */
+/** Redraws these buttons wherever they are, after a change of the settings or the language. */
 export function refreshControls(): void {
   for (const group of document.querySelectorAll('.cp-playback-cleanup')) draw(group)
 }

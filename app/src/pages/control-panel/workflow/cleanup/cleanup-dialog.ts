@@ -10,9 +10,12 @@ import {
 } from './cleanup-settings.ts'
 import './playback-cleanup.css'
 
-type CleanUp = (wishes: PlaybackCleanupSettings) => Promise<unknown>
+type CleanUp = (settings: PlaybackCleanupSettings) => Promise<unknown>
 
-/** `cleanNow` clears by what is ticked, which is stored first. */
+/**
+ * Lets the user change the cleanup settings. `cleanNow` clears the scene at once with what is ticked, after it was
+ * saved.
+ */
 export async function askForCleanupSettings(cleanNow: CleanUp): Promise<void> {
   const stored = cleanupSettings()
   let isBusy = false
@@ -36,10 +39,10 @@ export async function askForCleanupSettings(cleanNow: CleanUp): Promise<void> {
   })
 
   async function clean({ currentTarget }: MouseEvent, dialog: Modal<void>): Promise<void> {
-    const wishes = saveCleanupSettings(ticked((currentTarget as HTMLButtonElement).form))
+    const settings = saveCleanupSettings(ticked((currentTarget as HTMLButtonElement).form))
     isBusy = true
     dialog.redraw()
-    await cleanNow(wishes)
+    await cleanNow(settings)
     dialog.close()
   }
 }

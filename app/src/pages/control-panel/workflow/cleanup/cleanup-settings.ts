@@ -3,22 +3,22 @@ import { cpStateStore } from '../../../../services/cp-state-store.ts'
 import { i18n } from '../../../../services/i18n.ts'
 import type { CleanupAction } from '../../../../stage/clear.ts'
 
-/** What is cleared off the stage before a show. */
+/** What is cleared from the scene before a run. */
 export interface PlaybackCleanupSettings extends UnknownRecord {
-  /** Before every show, without being asked. */
+  /** True to clear the scene before every run without asking. */
   readonly enabled: boolean
   readonly expressions: boolean
   readonly items: boolean
-  /** With the screen's lighting. */
+  /** Effects and the screen lighting. */
   readonly postfx: boolean
   readonly camera: boolean
 }
 
 export const cleanupActions = ['expressions', 'items', 'postfx', 'camera'] as const satisfies readonly CleanupAction[]
-/** The screen's lighting goes with the effects, but may fail apart from them. */
+/** The screen lighting is cleared together with the effects, but it can fail separately. */
 export type CleanupKey = CleanupAction | 'colorOverlay'
 
-export const usualCleanup: PlaybackCleanupSettings = {
+export const defaultCleanup: PlaybackCleanupSettings = {
   enabled: true,
   expressions: false,
   items: true,
@@ -27,7 +27,7 @@ export const usualCleanup: PlaybackCleanupSettings = {
 }
 
 const uiKey = 'playbackCleanup'
-/** A copy for versions that know only this place. */
+/** `localStorage` key of a copy for earlier versions, which read only that. */
 const localKey = 'cp_playbackCleanup_v1'
 
 export function cleanupSettings(): PlaybackCleanupSettings {
@@ -41,7 +41,7 @@ export function saveCleanupSettings(given: unknown): PlaybackCleanupSettings {
   try {
     localStorage.setItem(localKey, JSON.stringify(record))
   } catch {
-    // The record itself is stored
+    // Only the copy for earlier versions has failed
   }
   return record
 }
@@ -66,13 +66,13 @@ function localCopy(): unknown {
   }
 }
 
-export function chosenActions(wishes: PlaybackCleanupSettings): readonly CleanupAction[] {
-  return cleanupActions.filter(action => wishes[action])
+export function selectedActions(settings: PlaybackCleanupSettings): readonly CleanupAction[] {
+  return cleanupActions.filter(action => settings[action])
 }
 
-/** Names what is cleared, for people. */
-export function summary(wishes: PlaybackCleanupSettings = cleanupSettings()): string {
-  return labelsOf(chosenActions(wishes)) || i18n.t('cp.playbackCleanup.noneSelected')
+/** Returns what is cleared, in the user's language. */
+export function summary(settings: PlaybackCleanupSettings = cleanupSettings()): string {
+  return labelsOf(selectedActions(settings)) || i18n.t('cp.playbackCleanup.noneSelected')
 }
 
 export function labelsOf(keys: readonly CleanupKey[]): string {

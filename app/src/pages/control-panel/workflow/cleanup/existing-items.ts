@@ -8,12 +8,15 @@ import { i18n } from '../../../../services/i18n.ts'
 import { areItemsFading } from '../../../../stage/clear.ts'
 import { showWarning } from '../../../../utils/toast.ts'
 
-/** `none`: the stage has no items. */
+/** `none`: the scene has no items. */
 export type ExistingItemsAnswer = 'none' | 'keep' | 'clear' | 'cancel'
 
 const question = new SingleFlight<ExistingItemsAnswer>()
 
-/** Asks what becomes of the items on stage. Nothing is ever removed that could not be seen. */
+/**
+ * Asks the user whether to clear the items in the scene. Keeps the items without asking when VTube Studio doesn't list
+ * them.
+ */
 export function chooseExistingItems(): Promise<ExistingItemsAnswer> {
   return question.run(async () => {
     const count = await countItems()
@@ -25,12 +28,12 @@ export function chooseExistingItems(): Promise<ExistingItemsAnswer> {
   })
 }
 
-/** Null when VTube Studio does not say. */
+/** Null when VTube Studio doesn't answer. */
 async function countItems(): Promise<number | null> {
   const answer = await apiService.cpGetItems(false)
   if (!answer.success) return null
   const count = countOnStage(answer.items, answer.itemsInSceneCount)
-  // Nobody is asked about what is only fading out
+  // Items that are only fading out need no question
   if (count === 0 || !areItemsFading()) return count
   await delay(100)
   return countItems()
@@ -41,7 +44,10 @@ interface ShownItem {
   readonly instances?: readonly Partial<ItemInstance>[]
 }
 
-/** VTube Studio's own count may know more than its list, and the list more than the count. */
+/**
+ * Returns the number of items in the scene. VTube Studio's count and its list can differ, so the higher number is
+ * taken.
+ */
 export function countOnStage(items: readonly ShownItem[] = [], itemsInSceneCount = 0): number {
   const instances = items.flatMap(item => item.instances ?? [])
   const ids = instances.map(({ instanceID }) => instanceID?.trim()).filter(Boolean)

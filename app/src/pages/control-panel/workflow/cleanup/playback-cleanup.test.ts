@@ -6,7 +6,7 @@ import { useTexts } from '../../../../i18n/use-texts.ts'
 import { apiService } from '../../../../services/api-service.ts'
 import { blankState } from '../../../../services/cp-state.ts'
 import { cpStateStore } from '../../../../services/cp-state-store.ts'
-import { told } from '../fake-host.ts'
+import { shownMessages } from '../fake-host.ts'
 import { countOnStage } from './existing-items.ts'
 import { CPPlaybackCleanup as cleanup } from './playback-cleanup.ts'
 
@@ -73,7 +73,7 @@ test.each([
   bridge.answers.cpUnloadAllItems = { success: false, error: 'No connection' }
   lighting.mockResolvedValue(unsure)
   expect(await cleanup.run(options)).toMatchObject({ success: false, failed })
-  expect(told().map(text => text.split(' ')[0])).toEqual(toast ? [toast] : [])
+  expect(shownMessages().map(text => text.split(' ')[0])).toEqual(toast ? [toast] : [])
 })
 
 test('names what failed in the language of the user, and nothing once VTube Studio is closed', async () => {
@@ -81,7 +81,10 @@ test('names what failed in the language of the user, and nothing once VTube Stud
   await cleanup.run()
   bridge.answers.checkVtsRunning = { success: true, vts_running: false }
   await cleanup.run()
-  expect(told()).toEqual(['error Cleanup finished, but Color overlay failed', 'warning VTube Studio is not running.'])
+  expect(shownMessages()).toEqual([
+    'error Cleanup finished, but Color overlay failed',
+    'warning VTube Studio is not running.',
+  ])
 })
 
 test.each([

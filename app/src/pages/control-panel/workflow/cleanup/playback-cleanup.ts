@@ -2,10 +2,10 @@ import { pageObjects } from '../../../../js/page-objects.ts'
 import { i18n } from '../../../../services/i18n.ts'
 import { isVtsClosed } from '../../../../services/late-answer.ts'
 import {
+  clearFromScene,
   clearPresetModelStyleLayer,
-  type ResetFault,
+  type ResetProblem,
   resetColorOverlay,
-  takeOffStage,
 } from '../../../../stage/clear.ts'
 import { stage } from '../../../../stage/stage.ts'
 import { warnOfVts } from '../../../../stage/vts-warning.ts'
@@ -14,43 +14,43 @@ import { refreshControls, renderControls } from './cleanup-controls.ts'
 import { askForCleanupSettings } from './cleanup-dialog.ts'
 import {
   type CleanupKey,
-  chosenActions,
   cleanupSettings,
+  defaultCleanup,
   labelsOf,
   normalizedCleanup,
   saveCleanupSettings,
+  selectedActions,
   summary,
-  usualCleanup,
 } from './cleanup-settings.ts'
 import { chooseExistingItems } from './existing-items.ts'
 
 export type { PlaybackCleanupSettings } from './cleanup-settings.ts'
 
 export interface CleanupOptions {
-  /** In place of the stored ones. */
+  /** Settings to use instead of the stored ones. */
   readonly settings?: unknown
-  /** False leaves the screen's lighting alone. */
+  /** False leaves the screen lighting on. */
   readonly colorOverlay?: boolean
-  /** False only warns where it stays on. */
+  /** False only warns when the screen lighting can't be turned off. */
   readonly strictColorOverlay?: boolean
-  /** Nobody has asked for it: only faults of the lighting are told. */
+  /** True shows no messages, except when the screen lighting can't be turned off. */
   readonly silent?: boolean
 }
 
 export interface CleanupResult {
-  /** Nothing failed; warnings do not count. */
+  /** True when nothing failed. Warnings don't count. */
   readonly success: boolean
   readonly skipped?: true
   readonly failed: readonly CleanupKey[]
-  /** One for each of `failed`. */
+  /** One message for each entry of `failed`. */
   readonly errors: readonly string[]
   readonly warnings: readonly CleanupKey[]
   readonly warningErrors: readonly string[]
 }
 
-/** Clears the stage of what the last show left there. */
+/** Clears what the last run has left in the scene. */
 export const CPPlaybackCleanup = {
-  defaults: usualCleanup,
+  defaults: defaultCleanup,
   settings: cleanupSettings,
   save: saveCleanupSettings,
   summary,
@@ -59,59 +59,61 @@ export const CPPlaybackCleanup = {
   refreshControls,
 
   shouldAutoRun(): boolean {
-    const wishes = cleanupSettings()
-    return wishes.enabled && chosenActions(wishes).length > 0
+    const settings = cleanupSettings()
+    return settings.enabled && selectedActions(settings).length > 0
   },
 
-  /** Never rejects. Shows wait for it. */
+  /** Clears the scene. Runs wait until this has ended. Never rejects. */
   run: (options: CleanupOptions = {}): Promise<CleanupResult> => stage.clear(() => run(options)),
 
   openSettingsDialog(): void {
-    void askForCleanupSettings(wishes => CPPlaybackCleanup.run({ settings: wishes })).then(refreshControls)
+    void askForCleanupSettings(settings => CPPlaybackCleanup.run({ settings })).then(refreshControls)
   },
 }
 
 async function run(options: CleanupOptions): Promise<CleanupResult> {
   const panel = pageObjects.controlPanelPage
-  // Its tabs know how to clear what is theirs, also before it was ever opened
+  // The panel's tabs do the clearing, so the panel must exist even when the user hasn't opened it yet
   await panel.init({ skipRefresh: true })
-  const wishes = options.settings ? normalizedCleanup(options.settings) : cleanupSettings()
-  const actions = chosenActions(wishes)
-  const resets = actions.map(async key => ({ key, error: await takeOffStage(panel, key) }))
+  const settings = options.settings ? normalizedCleanup(options.settings) : cleanupSettings()
+  const actions = selectedActions(settings)
+  const resets = actions.map(async key => ({ key, error: await clearFromScene(panel, key) }))
   const [answers] = await Promise.all([Promise.all(resets), options.silent || clearPresetModelStyleLayer(panel)])
   if (actions.length === 0) return { success: true, skipped: true, ...resultOf([], []) }
   // Last, because VTube Studio may stop answering for seconds while it changes its lighting
-  const overlay = wishes.postfx && options.colorOverlay !== false ? await resetColorOverlay(panel) : null
-  const overlayFaults = faultsIn([{ key: 'colorOverlay', error: overlay }])
+  const overlay = settings.postfx && options.colorOverlay !== false ? await resetColorOverlay(panel) : null
+  const overlayFailures = failuresIn([{ key: 'colorOverlay', error: overlay }])
   const isLenient = options.strictColorOverlay === false
-  const failed = [...faultsIn(answers), ...(isLenient ? [] : overlayFaults)]
-  const warned = isLenient ? overlayFaults : []
+  const failed = [...failuresIn(answers), ...(isLenient ? [] : overlayFailures)]
+  const warned = isLenient ? overlayFailures : []
 
-  const isTold = !options.silent || failed.some(({ key }) => key === 'colorOverlay')
-  if (failed.length > 0 && isTold) await tellOfFailed(failed.map(({ key }) => key))
+  const isShown = !options.silent || failed.some(({ key }) => key === 'colorOverlay')
+  if (failed.length > 0 && isShown) await showFailedCleanup(failed.map(({ key }) => key))
   if (failed.length === 0 && !options.silent) {
-    showSuccess(i18n.t('cp.playbackCleanup.cleaned', { items: summary(wishes) }))
+    showSuccess(i18n.t('cp.playbackCleanup.cleaned', { items: summary(settings) }))
   }
   if (warned.length > 0) showToast(i18n.t('cp.playbackCleanup.colorOverlayStillBusy'), 'warning', 30_000)
   return { success: failed.length === 0, ...resultOf(failed, warned) }
 }
 
-export async function tellOfFailed(failed: readonly CleanupKey[]): Promise<void> {
-  // What it showed has gone with it
+export async function showFailedCleanup(failed: readonly CleanupKey[]): Promise<void> {
+  // When VTube Studio is closed, its scene is gone anyway
   if (await isVtsClosed()) return warnOfVts(i18n.t('vts.closed'))
   showToast(i18n.t('cp.playbackCleanup.partialFailed', { items: labelsOf(failed) }), 'error', 30_000)
 }
 
-interface Fault {
+interface CleanupFailure {
   readonly key: CleanupKey
   readonly error: string
 }
 
-function faultsIn(answers: readonly { readonly key: CleanupKey; readonly error: ResetFault }[]): readonly Fault[] {
+function failuresIn(
+  answers: readonly { readonly key: CleanupKey; readonly error: ResetProblem }[],
+): readonly CleanupFailure[] {
   return answers.flatMap(({ key, error }) => (error === null ? [] : { key, error }))
 }
 
-function resultOf(failed: readonly Fault[], warned: readonly Fault[]) {
+function resultOf(failed: readonly CleanupFailure[], warned: readonly CleanupFailure[]) {
   return {
     failed: failed.map(({ key }) => key),
     errors: failed.map(({ error }) => error),
@@ -120,5 +122,5 @@ function resultOf(failed: readonly Fault[], warned: readonly Fault[]) {
   }
 }
 
-// A module of the page may be loaded where there is no window
+// Unit tests load this module without a window
 globalThis.addEventListener?.('languageChanged', refreshControls)

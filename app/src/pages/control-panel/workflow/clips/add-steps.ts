@@ -1,9 +1,10 @@
 import { i18n } from '../../../../services/i18n.ts'
 import { closeToasts, showSuccess } from '../../../../utils/toast.ts'
 import type { CPResource } from '../../resource.ts'
-import type { ClipPlace, WorkflowHost } from '../host.ts'
+import type { ClipPosition, WorkflowHost } from '../host.ts'
 import { normalizedStep } from '../normalize.ts'
 import { workflowCreateSpecialStep, workflowCreateStepFromResource } from '../step-factory.ts'
+import { spanOfClip } from '../timeline/geometry.ts'
 import { stepLength } from '../timeline-model.ts'
 import { lengthOr } from '../values.ts'
 import type { PlayableStep, WorkflowScript } from '../workflow-records.ts'
@@ -11,37 +12,37 @@ import { addClips, withRoom } from './actions.ts'
 
 export type SpecialStep = 'wait' | 'manual'
 
-/** As a new step behind the others of its lane, or where it was dropped. */
-export function addResource(host: WorkflowHost, given: CPResource, place: Partial<ClipPlace> = {}): true {
+/** Adds a step for the resource where it was dropped, or else after the last step of its lane. */
+export function addResource(host: WorkflowHost, given: CPResource, position: Partial<ClipPosition> = {}): true {
   const script = host._ensureActiveScript()
-  const resource = asItsTabKnowsIt(host, given)
+  const resource = withTabData(host, given)
   const { type } = resource
   const step = isSpecial(type)
     ? workflowCreateSpecialStep(type, host._activeModule)
     : workflowCreateStepFromResource(resource, host._activeModule, host.catalog)
-  add(host, script, step, { laneId: resource.laneId, startMs: resource.startMs, ...place })
-  tellOfStep()
+  addStep(host, script, step, { laneId: resource.laneId, startMs: resource.startMs, ...position })
+  showStepAdded()
   return true
 }
 
-/** Once for many steps in a row. */
-function tellOfStep(): void {
+/** Shows that a step was added. The message replaces the last one, so that many steps in a row show it once. */
+function showStepAdded(): void {
   const message = i18n.t('workflow.stepAdded')
   closeToasts(message)
   showSuccess(message)
 }
 
-/** A wait, or a pause until the user goes on. */
+/** Adds a wait, or a pause until the user continues. */
 export function insertSpecialStep(host: WorkflowHost, type: SpecialStep): void {
-  add(host, host._ensureActiveScript(), workflowCreateSpecialStep(type, host._activeModule), {})
+  addStep(host, host._ensureActiveScript(), workflowCreateSpecialStep(type, host._activeModule), {})
 }
 
 export function isSpecial(type: string | undefined): type is SpecialStep {
   return type === 'wait' || type === 'manual'
 }
 
-/** The tab's word counts, except for what only a workflow knows. */
-function asItsTabKnowsIt({ catalog }: WorkflowHost, given: CPResource): CPResource {
+/** Completes the resource with what its tab knows of it now. A lane and start time that were given stay. */
+function withTabData({ catalog }: WorkflowHost, given: CPResource): CPResource {
   const found = given.moduleId === 'workflow' ? null : catalog.resolveResource(given.moduleId, given.id, given.type)
   if (!found) return given
   const hasRaw = Object.keys(found.raw).length > 0
@@ -49,22 +50,30 @@ function asItsTabKnowsIt({ catalog }: WorkflowHost, given: CPResource): CPResour
   return { ...given, ...found, raw: hasRaw ? found.raw : given.raw, laneId, startMs }
 }
 
-interface WantedPlace {
+interface WantedPosition {
   readonly laneId?: unknown
   readonly startMs?: unknown
 }
 
-function add(host: WorkflowHost, script: WorkflowScript, made: PlayableStep, wanted: WantedPlace): void {
+function addStep(host: WorkflowHost, script: WorkflowScript, newStep: PlayableStep, wanted: WantedPosition): void {
   const isTimeline = host._viewMode === 'timeline'
   const laneId = typeof wanted.laneId === 'string' && wanted.laneId ? wanted.laneId : 'track_1'
   const isPlaced = typeof wanted.startMs === 'number' && Number.isFinite(wanted.startMs)
-  const startMs = isPlaced ? lengthOr(wanted.startMs) : isTimeline ? endOfLane(script, laneId) : 0
-  const clip = { kind: 'step', data: normalizedStep({ ...made, laneId, startMs }) } as const
+  const nextFreeMs = isTimeline ? endOfLane(script, laneId, host._timelineScale()) : 0
+  const startMs = isPlaced ? lengthOr(wanted.startMs) : nextFreeMs
+  const clip = { kind: 'step', data: normalizedStep({ ...newStep, laneId, startMs }) } as const
   addClips(host, script, [isTimeline ? withRoom(script, clip, clip.data) : clip])
   host._scrollStepIntoView(clip.data.id)
 }
 
-/** Of its steps. Where music is in the way, the next free lane is taken. */
-function endOfLane({ steps }: WorkflowScript, laneId: string): number {
-  return steps.reduce((end, step) => (step.laneId === laneId ? Math.max(end, step.startMs + stepLength(step)) : end), 0)
+/**
+ * Returns the time in milliseconds at which the last step of the lane ends as it is drawn. Short steps are drawn wider
+ * than they are, and a new step must not cover them.
+ */
+function endOfLane({ steps }: WorkflowScript, laneId: string, scale: number): number {
+  const ends = steps.flatMap(data => {
+    const { width } = spanOfClip({ kind: 'step', data }, scale)
+    return data.laneId === laneId ? data.startMs + Math.max(stepLength(data), Math.ceil(width / scale)) : []
+  })
+  return Math.max(0, ...ends)
 }

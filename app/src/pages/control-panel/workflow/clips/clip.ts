@@ -1,11 +1,11 @@
 import { drawnAudioLength, getAudios, stepLength } from '../timeline-model.ts'
 import type { WorkflowAudioClip, WorkflowScript, WorkflowStep } from '../workflow-records.ts'
 
-/** What lies on the lanes: steps and music are moved, copied and deleted alike. */
+/** A step or a piece of music on the timeline. Both are moved, copied and deleted alike. */
 export type Clip =
   { readonly kind: 'step'; readonly data: WorkflowStep } | { readonly kind: 'audio'; readonly data: WorkflowAudioClip }
 
-/** Steps first. */
+/** Returns all clips of the workflow, steps first. */
 export function clipsOf(script: WorkflowScript | null): readonly Clip[] {
   const steps = (script?.steps ?? []).map(data => ({ kind: 'step' as const, data }))
   return [...steps, ...getAudios(script).map(data => ({ kind: 'audio' as const, data }))]
@@ -19,7 +19,7 @@ export function audiosIn(clips: readonly Clip[]): WorkflowAudioClip[] {
   return clips.flatMap(clip => (clip.kind === 'audio' ? clip.data : []))
 }
 
-/** What it is called in selections. */
+/** Returns the key of a clip in selections. Empty without an id. */
 export function clipKey(kind: Clip['kind'], id: string | null | undefined): string {
   return id ? `${kind}:${id}` : ''
 }
@@ -28,7 +28,7 @@ export function keyOf({ kind, data }: Clip): string {
   return clipKey(kind, data.id)
 }
 
-/** As it is drawn, in milliseconds. */
+/** Returns the clip's length in milliseconds. Music of unknown length counts as half a minute. */
 export function lengthOf(clip: Clip): number {
   return clip.kind === 'step' ? stepLength(clip.data) : drawnAudioLength(clip.data)
 }

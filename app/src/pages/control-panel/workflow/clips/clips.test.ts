@@ -32,7 +32,7 @@ beforeEach(() => {
   })
 })
 
-/** Each clip as name, start and lane; those chosen with a star. */
+/** Returns each clip as name, start and lane number. A star marks the selected clips. */
 function clips(): readonly string[] {
   return clipsOf(script).map(({ kind, data }) => {
     const name = 'targetName' in data ? data.targetName : data.name
@@ -97,7 +97,7 @@ test('what goes with its lane leaves the selection too', async () => {
   expect(script.tracks.map(({ id }) => id)).toEqual(['track_1'])
 })
 
-test('a card is added behind the others of its lane, or where it is dropped', () => {
+test('a card is added where nothing on its lane covers it, or where it is dropped', () => {
   tab._addResourceToScript(resource('Wink'))
   tab._addResourceToScript(resource('Grin'), { laneId: 'track_2', startMs: 2000 })
   insertSpecialStep(tab, 'wait')
@@ -107,7 +107,7 @@ test('a card is added behind the others of its lane, or where it is dropped', ()
     'C 3500 2',
     'Wink 4000 1',
     'Grin 2000 2',
-    '*等待 4300 1',
+    '*等待 4900 1',
     'song 0 3',
   ])
   tab._showAs('vertical')

@@ -3,9 +3,9 @@ import { clipKey } from './clip.ts'
 
 type SelectionHost = Pick<EditingHost, '_selectedStepIds' | '_syncStepState'>
 
-// Which clips the user has chosen
+// Which clips the user has selected
 
-/** Of a clip or a row of the vertical list; empty for anything else. */
+/** Returns the key of a clip on the timeline or a row of the vertical list. Empty for other elements. */
 export function clipKeyFromEl(element: HTMLElement | null): string {
   const { clipKind, audioId, stepId } = element?.dataset ?? {}
   return clipKind === 'audio' && audioId ? clipKey('audio', audioId) : clipKey('step', stepId)
@@ -18,8 +18,8 @@ export function selectOnlyStep(host: SelectionHost, stepId: string | null): void
 export function toggleStep(host: SelectionHost, stepIdOrKey: string): void {
   const key = fullKey(stepIdOrKey)
   const others = [...host._selectedStepIds].filter(other => other !== key)
-  const isChosen = others.length < host._selectedStepIds.size
-  setSelected(host, isChosen ? others : [...others, key])
+  const isSelected = others.length < host._selectedStepIds.size
+  setSelected(host, isSelected ? others : [...others, key])
 }
 
 export function setSelected(host: SelectionHost, stepIdsOrKeys: readonly string[]): void {
@@ -31,7 +31,7 @@ function fullKey(stepIdOrKey: string): string {
   return stepIdOrKey.includes(':') ? stepIdOrKey : clipKey('step', stepIdOrKey)
 }
 
-/** The first step among the chosen clips. */
+/** Returns the id of the first selected step. Null when no step is selected. */
 export function firstStepId(selected: ReadonlySet<string>): string | null {
   const key = [...selected].find(other => other.startsWith('step:'))
   return key?.slice('step:'.length) ?? null

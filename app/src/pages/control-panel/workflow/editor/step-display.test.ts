@@ -7,7 +7,7 @@ const resources: Readonly<Record<string, { readonly name: string; readonly requi
   beach: { name: 'Beach', requiresReload: true },
 }
 const tabs = {
-  knows: (moduleId: string) => moduleId !== 'items',
+  isListLoaded: (moduleId: string) => moduleId !== 'items',
   resolveResource: vi.fn((_module: string, id: string) => resources[id] ?? null),
 }
 

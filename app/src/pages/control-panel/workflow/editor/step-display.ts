@@ -1,24 +1,30 @@
 import type { TemplateResult } from 'lit-html'
-import { isRecord } from '../../../../../../shared/records.ts'
+import { filledText, isRecord } from '../../../../../../shared/records.ts'
 import { icon } from '../../../../components/icon.ts'
 import { i18n } from '../../../../services/i18n.ts'
 import { inUserLanguage } from '../../../../services/user-language.ts'
 import { moduleDefinitions, type TabDefinition } from '../../tab-definitions.ts'
 import type { StepDisplay } from '../host.ts'
-import { bringsItsTarget } from '../run/item-scene-steps.ts'
+import { containsTarget } from '../run/item-scene-steps.ts'
 import { hasFixedLength } from '../step-factory.ts'
-import { arrangement, isFolderToSort, noStyle, stepColor, stepStyleOf, WORKFLOW_STEP_STYLES } from '../step-types.ts'
-import { filledText } from '../values.ts'
+import {
+  arrangement,
+  defaultStyle,
+  isSortingFolder,
+  stepColor,
+  stepStyleOf,
+  WORKFLOW_STEP_STYLES,
+} from '../step-types.ts'
 import type { WorkflowStep } from '../workflow-records.ts'
-import type { CatalogGlance } from './glance.ts'
+import type { CatalogSnapshot } from './catalog-snapshot.ts'
 
-/** The module of a step or tab in the user's language. */
+/** Returns the module's name in the user's language. */
 export function workflowModuleLabel(moduleId: string, fallback = ''): string {
   const module = moduleOf(moduleId)
   return module ? i18n.t(module.labelKey) : fallback || moduleId
 }
 
-/** The picture of a step's module over the step's own emoji. */
+/** Returns the icon of the step's module. It covers the emoji, which stays in the markup. */
 export function moduleIcon(moduleId: string, emoji: string): TemplateResult {
   return icon(moduleOf(moduleId)?.icon[0] ?? 'package', emoji)
 }
@@ -28,36 +34,57 @@ function moduleOf(moduleId: string): TabDefinition | undefined {
   return Object.values(moduleDefinitions).find(({ tabId }) => tabId === moduleId)
 }
 
-/** How a step is drawn: under the name that its resource has now. */
+/** Returns the step's current name, its icon and colour, and whether its target is missing or needs a reload. */
 export function workflowGetStepDisplay(
   step: WorkflowStep,
   activeModuleId: string,
-  catalog: Pick<CatalogGlance, 'resolveResource' | 'knows'>,
+  catalog: Pick<CatalogSnapshot, 'resolveResource' | 'isListLoaded'>,
 ): StepDisplay {
   const { type } = step
   const moduleId = step.moduleId || activeModuleId
   const isSpecial = moduleId === arrangement.id || type === 'wait' || type === 'manual'
   const target = [filledText(step.targetId, step.resourceId), filledText(step.targetType, type)] as const
   const resource = isSpecial ? null : catalog.resolveResource(moduleId, ...target)
-  const own = { icon: step.uiIcon || noStyle.icon, color: stepColor(step.uiColor) }
-  const usual = Object.hasOwn(WORKFLOW_STEP_STYLES, type) ? stepStyleOf(type) : noStyle
+  const stored = { icon: step.uiIcon || defaultStyle.icon, color: stepColor(step.uiColor) }
+  const defaults = Object.hasOwn(WORKFLOW_STEP_STYLES, type) ? stepStyleOf(type) : defaultStyle
   const name = filledText(resource?.name, step.targetName, step.displayName, step.resourceName, type)
-  const missing = isFolderToSort(type) || (!isSpecial && !resource && catalog.knows(moduleId) && !bringsItsTarget(step))
+  const missing =
+    isSortingFolder(type) || (!isSpecial && !resource && catalog.isListLoaded(moduleId) && !containsTarget(step))
   return {
     name: shownName(type, name),
-    icon: own.icon === noStyle.icon ? usual.icon : own.icon,
-    color: own.color === noStyle.color ? usual.color : own.color,
+    icon: stored.icon === defaultStyle.icon ? defaults.icon : stored.icon,
+    color: stored.color === defaultStyle.color ? defaults.color : stored.color,
     missing,
     needsReload: !missing && (step.requireReload || resource?.requiresReload === true),
   }
 }
 
-/** Waits, the wind and the folder for the cameras of live presets have a Chinese name of ours. */
+/** Returns the text keys that say why a step without its target is skipped: in two words, and as a sentence. */
+export function skipReasonOf({ type, moduleId }: Pick<WorkflowStep, 'type' | 'moduleId'>): SkipReason {
+  if (isSortingFolder(type)) return skipReasons.folder
+  return moduleId === 'expressions' || moduleId === 'modelStyles' ? skipReasons.model : skipReasons.resource
+}
+
+interface SkipReason {
+  readonly name: string
+  readonly sentence: string
+}
+
+const skipReasons = {
+  /** Expressions and model styles belong to one model. Another model may have this one. */
+  model: { name: 'workflow.notInThisModel', sentence: 'workflow.notInThisModelSkip' },
+  folder: { name: 'workflow.onlySorts', sentence: 'workflow.onlySortsSkip' },
+  resource: { name: 'workflow.missingResource', sentence: 'workflow.missingRuntimeSkip' },
+} as const satisfies Record<string, SkipReason>
+
+/**
+ * Translates the Chinese default names of waits, the physics wind and the folder of preset cameras. Other names stay.
+ */
 export function shownName(type: string, name: string): string {
   return ['wait', 'manual', 'physicsWind', 'cameraFolder'].includes(type) ? inUserLanguage(name) : name
 }
 
-/** The resource decides how long its step takes. */
+/** True when the user can't change the step's length, because its resource sets it. */
 export function stepHasFixedDuration({ type, fixedDuration, meta }: WorkflowStep): boolean {
   const strategy = isRecord(meta.strategy) ? meta.strategy : {}
   return hasFixedLength(type) || Boolean(fixedDuration || strategy.fixedDuration)

@@ -1,16 +1,16 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { keyed } from 'lit-html/directives/keyed.js'
+import { filledText } from '../../../../../../shared/records.ts'
 import { field } from '../../../../components/field.ts'
 import { i18n } from '../../../../services/i18n.ts'
 import type { WorkflowHost } from '../host.ts'
 import { laneLabel } from '../timeline/lane-labels.ts'
 import { resolveLaneForClip, timelineLanes } from '../timeline-model.ts'
-import { filledText } from '../values.ts'
 import type { WorkflowStep } from '../workflow-records.ts'
 import { stepHasFixedDuration } from './step-display.ts'
 import { editedStep, startingValues } from './step-fields.ts'
 
-/** What can be set on one step, in a box above the steps. */
+/** Renders the editor of the step that the user edits, if any. */
 export function stepEditor(host: WorkflowHost): TemplateResult | typeof nothing {
   const script = host._currentScript()
   const step = script?.steps.find(({ id }) => id === host._editedStepId)
@@ -23,7 +23,7 @@ export function stepEditor(host: WorkflowHost): TemplateResult | typeof nothing 
   `
 }
 
-/** Stores what stands in the fields. */
+/** Saves the values of the form and closes the editor. */
 export function applyStepEdit(host: WorkflowHost, form: HTMLFormElement): void {
   const script = host._currentScript()
   const step = script?.steps.find(({ id }) => id === host._editedStepId)

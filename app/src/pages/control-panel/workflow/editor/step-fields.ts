@@ -2,7 +2,7 @@ import { lengthOr, numberOr } from '../values.ts'
 import type { WorkflowStep } from '../workflow-records.ts'
 import { shownName } from './step-display.ts'
 
-/** The times of a step as the editor shows them, in seconds. */
+/** Values of the step editor's fields. Times are in seconds. */
 export interface FieldValues {
   readonly name: string
   readonly wait: string
@@ -20,15 +20,15 @@ export function startingValues(step: WorkflowStep): FieldValues {
   }
 }
 
-/** In seconds. Waits of earlier versions have it elsewhere. */
+/** Returns the step's wait in seconds. Earlier versions stored it in `delay` or `durationMs`. */
 function waitOf({ type, waitDuration, delay, durationMs }: WorkflowStep): number {
   return type === 'wait' ? waitDuration || delay || durationMs / 1000 : waitDuration
 }
 
-/** The step with what the user has entered. An empty time counts as 0, and a disabled field is not there. */
+/** Returns the step with the user's input. An empty time counts as 0. The form has no values for disabled fields. */
 export function editedStep(step: WorkflowStep, fields: FormData): WorkflowStep {
   const shown = startingValues(step)
-  // Times are more exact than they are shown, so a field that was left alone changes nothing
+  // Times are stored more exactly than they are shown, so an unchanged field keeps the stored time
   const secondsOf = (name: 'wait' | 'start' | 'clip', now: number) => {
     const text = fields.get(name)
     return text === null || text === shown[name] ? now : numberOr(text, now)

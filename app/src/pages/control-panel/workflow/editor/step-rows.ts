@@ -2,10 +2,10 @@ import { render } from 'lit-html'
 import type { WorkflowHost } from '../host.ts'
 import { type RowRange, rowPitch, verticalList } from './vertical-list.ts'
 
-/** Rows beyond the view that are drawn, so that scrolling seldom has to. */
-const spare = 10
+/** Rows that are rendered above and below the view, so that scrolling seldom has to render more. */
+const extraRows = 10
 
-/** The steps below each other on the page. They are drawn as far as they are in view. */
+/** Renders the vertical list of steps, but only the rows in view. */
 export class StepRows {
   readonly #host: WorkflowHost
   readonly #findBox: () => HTMLElement | null
@@ -16,7 +16,7 @@ export class StepRows {
     this.#findBox = findBox
   }
 
-  /** Null while the page shows a timeline. */
+  /** The element of the vertical list. Null while the page shows the timeline. */
   get #box(): HTMLElement | null {
     return this.#host._viewMode === 'vertical' ? this.#findBox() : null
   }
@@ -24,17 +24,17 @@ export class StepRows {
   draw(): void {
     const box = this.#box
     if (!box) return
-    this.#drawn = rowsIn(box, spare)
+    this.#drawn = rowsIn(box, extraRows)
     render(verticalList(this.#host, this.#host._currentScript(), this.#drawn), box)
   }
 
-  /** The view has moved, or has another size. */
-  lookAgain(): void {
-    const seen = this.#box && rowsIn(this.#box, 0)
-    if (seen && (seen.first < this.#drawn.first || seen.last > this.#drawn.last)) this.draw()
+  /** Renders the missing rows after the list was scrolled or resized. */
+  drawMissing(): void {
+    const visible = this.#box && rowsIn(this.#box, 0)
+    if (visible && (visible.first < this.#drawn.first || visible.last > this.#drawn.last)) this.draw()
   }
 
-  /** Scrolls as little as the step needs to be seen. */
+  /** Scrolls just far enough to show the step. */
   reveal(stepId: string): void {
     const box = this.#box
     const index = this.#host._currentScript()?.steps.findIndex(({ id }) => id === stepId) ?? -1
@@ -47,9 +47,9 @@ export class StepRows {
   }
 }
 
-function rowsIn({ scrollTop, clientHeight }: HTMLElement, beyond: number): RowRange {
+function rowsIn({ scrollTop, clientHeight }: HTMLElement, extra: number): RowRange {
   return {
-    first: Math.max(0, Math.floor(scrollTop / rowPitch) - beyond),
-    last: Math.ceil((scrollTop + clientHeight) / rowPitch) + beyond,
+    first: Math.max(0, Math.floor(scrollTop / rowPitch) - extra),
+    last: Math.ceil((scrollTop + clientHeight) / rowPitch) + extra,
   }
 }

@@ -1,7 +1,7 @@
 import { html, type TemplateResult } from 'lit-html'
 import { classMap } from 'lit-html/directives/class-map.js'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { isRecord } from '../../../../../../shared/records.ts'
+import { filledText, isRecord } from '../../../../../../shared/records.ts'
 import { emptyState } from '../../../../components/empty-state.ts'
 import { icon } from '../../../../components/icon.ts'
 import { i18n } from '../../../../services/i18n.ts'
@@ -10,20 +10,19 @@ import { clipKey } from '../clips/clip.ts'
 import type { StepDisplay, WorkflowHost } from '../host.ts'
 import { type StepSize, workflowEstimateStepSize } from '../step-size.ts'
 import { formatMs, stepLength } from '../timeline-model.ts'
-import { filledText } from '../values.ts'
 import type { WorkflowScript, WorkflowStep } from '../workflow-records.ts'
-import { moduleIcon, workflowModuleLabel } from './step-display.ts'
+import { moduleIcon, skipReasonOf, workflowModuleLabel } from './step-display.ts'
 
-/** Pixels from one row to the next. The style sheet knows them, too. */
+/** Pixels from one row to the next, as `workflow.css` lays them out. */
 export const rowPitch = 70
 
-/** By their places in the workflow; the last one is not among them. */
+/** Positions of the rendered steps in the workflow, without `last` itself. */
 export interface RowRange {
   readonly first: number
   readonly last: number
 }
 
-/** The steps below each other, for workflows whose order matters more than their time. */
+/** Renders the steps in `range`. Padding takes the place of the others. */
 export function verticalList(host: WorkflowHost, script: WorkflowScript | null, range: RowRange): TemplateResult {
   const steps = script?.steps ?? []
   if (steps.length === 0) return emptyState({ message: i18n.t('workflow.emptySteps') })
@@ -47,7 +46,7 @@ function sizeOf(step: WorkflowStep): Partial<StepSize> {
 }
 
 export interface RowState {
-  /** Counted from 1. */
+  /** Position in the workflow, counted from 1. */
   readonly position: number
   readonly isSelected: boolean
   readonly isRunning: boolean
@@ -57,11 +56,13 @@ export interface RowState {
 export function workflowBuildStepPreview(
   step: WorkflowStep,
   { laneClass = 'size-sm' }: Partial<StepSize>,
-  { name, icon: sign, color, missing, needsReload }: StepDisplay,
+  { name, icon: glyph, color, missing, needsReload }: StepDisplay,
   { position, isSelected, isRunning, isEdited }: RowState,
 ): TemplateResult {
   const state = missing ? 'missing' : needsReload ? 'needs-reload' : 'ready'
   const module = workflowModuleLabel(step.moduleId, filledText(step.moduleLabel, step.moduleId))
+  const skipReason = skipReasonOf(step)
+  const note = missing ? skipReason.sentence : needsReload ? 'workflow.needsReloadBeforeRun' : 'workflow.readyToRun'
   const classes = {
     [laneClass]: true,
     [state]: true,
@@ -75,18 +76,18 @@ export function workflowBuildStepPreview(
   return html`
     <div class="cp-wf-step-row ${classMap(classes)}" draggable="true" data-step-id=${step.id} data-module-id=${step.moduleId}
       data-step-type=${step.type} style="--wf-step-color: ${color}">
-      <div class="cp-wf-row-lead"><span class="cp-wf-row-number">${position}</span>${moduleIcon(step.moduleId, sign)}</div>
+      <div class="cp-wf-row-lead"><span class="cp-wf-row-number">${position}</span>${moduleIcon(step.moduleId, glyph)}</div>
       <div class="cp-wf-row-title">
         <div class="cp-wf-clip-name" title=${name}><span>${name}</span></div>
-        <div class="cp-wf-clip-module">${missing ? `${module} · ${i18n.t('workflow.missingResource')}` : module}</div>
+        <div class="cp-wf-clip-module">${missing ? `${module} · ${i18n.t(skipReason.name)}` : module}</div>
       </div>
       <div class="cp-wf-row-times">
         <span>${timingOf(step)}</span>
         <span class="cp-wf-row-length">${(stepLength(step) / 1000).toFixed(1)}s</span>
       </div>
-      <div class="cp-wf-row-state" title=${i18n.t(badges[state].note)}>
+      <div class="cp-wf-row-state" title=${i18n.t(note)}>
         <span class="badge ${badges[state].className}">${i18n.t(badges[state].badge)}</span>
-        <span class="cp-wf-row-note">${i18n.t(badges[state].note)}</span>
+        <span class="cp-wf-row-note">${i18n.t(note)}</span>
       </div>
       <div class="cp-wf-row-buttons">
         ${button('config', step.id, 'workflow.editStep', icon('settings', '⚙'))}
@@ -99,16 +100,12 @@ export function workflowBuildStepPreview(
 }
 
 const badges = {
-  missing: { className: 'badge-danger', badge: 'workflow.badgeMissing', note: 'workflow.missingRuntimeSkip' },
-  'needs-reload': {
-    className: 'badge-warning',
-    badge: 'workflow.badgeNeedsReload',
-    note: 'workflow.needsReloadBeforeRun',
-  },
-  ready: { className: '', badge: 'workflow.badgeReady', note: 'workflow.readyToRun' },
+  missing: { className: 'badge-danger', badge: 'workflow.badgeMissing' },
+  'needs-reload': { className: 'badge-warning', badge: 'workflow.badgeNeedsReload' },
+  ready: { className: '', badge: 'workflow.badgeReady' },
 } as const
 
-/** When it plays, whatever its place in the list. */
+/** Says when the step starts, since the order of the list doesn't show it. */
 function timingOf({ type, startMs, waitDuration, delay }: WorkflowStep): string {
   const begin = i18n.t('workflow.startsAt', { time: formatMs(startMs) })
   if (type === 'manual') return `${begin} · ${i18n.t('workflow.clickContinue')}`
@@ -116,9 +113,9 @@ function timingOf({ type, startMs, waitDuration, delay }: WorkflowStep): string 
   return `${begin} · ${i18n.t('workflow.waitFor', { seconds: (waitDuration || delay || 0).toFixed(1) })}`
 }
 
-function button(name: string, stepId: string, titleKey: string, sign: TemplateResult): TemplateResult {
+function button(name: string, stepId: string, titleKey: string, glyph: TemplateResult): TemplateResult {
   const title = i18n.t(titleKey)
   return html`
-    <button class="cp-action-btn cp-wf-step-${name}" type="button" data-step-id=${stepId} title=${title} aria-label=${title}>${sign}</button>
+    <button class="cp-action-btn cp-wf-step-${name}" type="button" data-step-id=${stepId} title=${title} aria-label=${title}>${glyph}</button>
   `
 }

@@ -1,5 +1,5 @@
 import { i18n } from '../../../../services/i18n.ts'
-import { attempt } from '../../cards/card-clicks.ts'
+import { runHandler } from '../../cards/card-clicks.ts'
 import * as cpUtils from '../../cp-utils.ts'
 import type { ClickMeta } from '../../tab-base.ts'
 import { importTimelineAudio } from '../audio/audio-service.ts'
@@ -8,20 +8,20 @@ import { removeClips } from '../clips/actions.ts'
 import { insertSpecialStep, isSpecial } from '../clips/add-steps.ts'
 import { clipKey } from '../clips/clip.ts'
 import { setSelected, toggleStep } from '../clips/selection.ts'
-import { stepBeside } from '../editor/step-list-hands.ts'
-import { carryOut, ordersOf, stepOf } from '../list/list-moves.ts'
+import { moveStepBy } from '../editor/step-drag.ts'
+import { applyMove, moveBy, ordersOf } from '../list/list-moves.ts'
 import { nameOf } from '../list/script-list.ts'
 import { askForShortcut } from '../script-shortcuts.ts'
 import { shareClicks } from '../share-buttons.ts'
 import { addLane, deleteLane } from '../timeline/lanes.ts'
 import type { CPWorkflowTab } from '../workflow-tab.ts'
 
-type Answer = (tab: CPWorkflowTab, data: DOMStringMap, event: MouseEvent) => unknown
+type ClickHandler = (tab: CPWorkflowTab, data: DOMStringMap, event: MouseEvent) => unknown
 
-/** What the user can click, as selectors. The first that fits has the click. */
-type Clicks = Readonly<Record<string, Answer>>
+/** Click handlers by selector. The first selector that matches handles the click. */
+type ClickHandlers = Readonly<Record<string, ClickHandler>>
 
-const listClicks: Clicks = {
+const listClicks: ClickHandlers = {
   '.cp-wf-sidebar-toggle, .cp-wf-sidebar-rail': tab => tab._toggleSidebar(),
   '.cp-wf-new-script': tab => tab._openScript(tab.store.createScript().id),
   '.cp-wf-new-folder': tab => createFolder(tab),
@@ -37,7 +37,7 @@ const listClicks: Clicks = {
   '.cp-wf-folder-head': (tab, { folderId }) => toggleFolder(tab, folderId),
 }
 
-const stepClicks: Clicks = {
+const stepClicks: ClickHandlers = {
   '.cp-wf-shortcut-config': tab => askForShortcut(tab, tab._ensureActiveScript()),
   '.cp-wf-loop-toggle': tab => tab._toggleWorkflowLoop(),
   '.cp-wf-module-tab': (tab, { moduleId = '' }) => tab._showModule(moduleId),
@@ -51,34 +51,34 @@ const stepClicks: Clicks = {
   '.cp-wf-step-config': (tab, { stepId = null }) => tab._openEditor(stepId),
   '.cp-wf-step-delete': (tab, { stepId }) => removeClips(tab, new Set([clipKey('step', stepId)])),
   '.cp-wf-audio-delete': (tab, { audioId }) => removeClips(tab, new Set([clipKey('audio', audioId)])),
-  '.cp-wf-step-up': (tab, { stepId = '' }) => stepBeside(tab, stepId, -1),
-  '.cp-wf-step-down': (tab, { stepId = '' }) => stepBeside(tab, stepId, 1),
-  // Who hammers on Stop does not want to begin again
+  '.cp-wf-step-up': (tab, { stepId = '' }) => moveStepBy(tab, stepId, -1),
+  '.cp-wf-step-down': (tab, { stepId = '' }) => moveStepBy(tab, stepId, 1),
+  // Repeated quick clicks on Stop must not start the workflow again
   '.cp-wf-run': (tab, _data, { detail }) => (tab._run || detail < 2) && tab._toggleRun(),
   '[data-action="playback-cleanup-run"]': () => CPPlaybackCleanup.run(),
   '[data-action="playback-cleanup-settings"]': () => CPPlaybackCleanup.openSettingsDialog(),
   '.cp-wf-reload': tab => tab._runOneClickReload(),
   '.cp-wf-edit-cancel': tab => tab._closeEditor(),
-  '.cp-wf-timeline-clip[data-clip-kind], .cp-wf-step-row': (tab, data, event) => choose(tab, data, event),
+  '.cp-wf-timeline-clip[data-clip-kind], .cp-wf-step-row': (tab, data, event) => select(tab, data, event),
 }
 
-const clicks: Clicks = { ...listClicks, ...shareClicks, ...stepClicks }
+const clicks: ClickHandlers = { ...listClicks, ...shareClicks, ...stepClicks }
 
-/** True when the click was for the workflow tab itself. Long work goes on after it. */
-export function answerClick(tab: CPWorkflowTab, event: MouseEvent, { doubleClick = false }: ClickMeta): boolean {
+/** Calls the handler of the clicked control without waiting for it. False when there is none. */
+export function callClickHandler(tab: CPWorkflowTab, event: MouseEvent, { doubleClick = false }: ClickMeta): boolean {
   const target = event.target as HTMLElement
-  // Its first click has been answered
+  // The first click of the double click has been handled already
   if (doubleClick) return false
-  for (const [selector, act] of Object.entries(clicks)) {
+  for (const [selector, handle] of Object.entries(clicks)) {
     const element = target.closest<HTMLElement>(selector)
     if (!element) continue
-    void attempt(() => act(tab, element.dataset, event))
+    void runHandler(() => handle(tab, element.dataset, event))
     return true
   }
   return false
 }
 
-function choose(tab: CPWorkflowTab, { clipKind, audioId, stepId }: DOMStringMap, event: MouseEvent): void {
+function select(tab: CPWorkflowTab, { clipKind, audioId, stepId }: DOMStringMap, event: MouseEvent): void {
   const key = clipKind === 'audio' ? clipKey('audio', audioId) : clipKey('step', stepId)
   if (event.ctrlKey || event.metaKey) toggleStep(tab, key)
   else setSelected(tab, [key])
@@ -110,8 +110,8 @@ function toggleFolder(tab: CPWorkflowTab, folderId = ''): void {
 
 function moveFolder(tab: CPWorkflowTab, id: string, by: -1 | 1): void {
   const folder = { type: 'folder', id } as const
-  const move = stepOf(folder, by, ordersOf(tab.store))
-  if (move && carryOut(tab.store, folder, move)) tab._renderWithScroll()
+  const move = moveBy(folder, by, ordersOf(tab.store))
+  if (move && applyMove(tab.store, folder, move)) tab._renderWithScroll()
 }
 
 async function deleteFolder(tab: CPWorkflowTab, folderId = ''): Promise<void> {

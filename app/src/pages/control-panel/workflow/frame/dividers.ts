@@ -2,14 +2,14 @@ import { followPointer } from '../../../../utils/follow-pointer.ts'
 import type { WorkflowHost, WorkflowLayout } from '../host.ts'
 import { boundedSidebar, boundedSplit } from './layout.ts'
 
-type Size = 'sidebarWidth' | 'splitRatio'
+type SizeName = 'sidebarWidth' | 'splitRatio'
 
-/** What a divider between two areas needs to know of its place. */
+/** Describes a divider that the user drags to resize the areas beside it. */
 interface Divider {
-  readonly size: Size
+  readonly size: SizeName
   sizeAt(event: PointerEvent, area: DOMRect): number
   bounded(size: number, area: DOMRect): number
-  /** Added by the arrow keys. */
+  /** What each arrow key adds to the size. */
   readonly keys: Readonly<Partial<Record<string, number>>>
 }
 
@@ -29,8 +29,8 @@ export const splitDivider: Divider = {
 
 type DividerHost = Pick<WorkflowHost, '_uiState' | '_saveUiState'> & { showLayout(): void }
 
-/** The sizes follow at once, and are stored when the divider is let go. */
-export class DividerHands implements EventListenerObject {
+/** Resizes the areas while the user drags a divider. The size is saved when the drag ends. */
+export class DividerHandler implements EventListenerObject {
   readonly #host: DividerHost
   readonly #divider: Divider
 
@@ -41,7 +41,7 @@ export class DividerHands implements EventListenerObject {
 
   handleEvent(event: Event): void {
     const handle = event.currentTarget as HTMLElement
-    if (event instanceof KeyboardEvent) this.#press(event, handle)
+    if (event instanceof KeyboardEvent) this.#pressKey(event, handle)
     else if (event instanceof PointerEvent && event.button <= 0) this.#drag(event, handle)
   }
 
@@ -50,21 +50,21 @@ export class DividerHands implements EventListenerObject {
     const before = this.#host._uiState[this.#divider.size]
     followPointer(press, handle, {
       slack: 1,
-      move: event => this.#show(this.#divider.sizeAt(event, area), area),
+      move: event => this.#resize(this.#divider.sizeAt(event, area), area),
       drop: () => this.#host._saveUiState(),
-      cancel: () => this.#show(before, area),
+      cancel: () => this.#resize(before, area),
     })
   }
 
-  #press(event: KeyboardEvent, handle: HTMLElement): void {
+  #pressKey(event: KeyboardEvent, handle: HTMLElement): void {
     const change = this.#divider.keys[event.key]
     if (change === undefined) return
     event.preventDefault()
-    this.#show(this.#host._uiState[this.#divider.size] + change, areaOf(handle))
+    this.#resize(this.#host._uiState[this.#divider.size] + change, areaOf(handle))
     this.#host._saveUiState()
   }
 
-  #show(size: number, area: DOMRect): void {
+  #resize(size: number, area: DOMRect): void {
     const change: Partial<WorkflowLayout> = { [this.#divider.size]: this.#divider.bounded(size, area) }
     Object.assign(this.#host._uiState, change)
     this.#host.showLayout()

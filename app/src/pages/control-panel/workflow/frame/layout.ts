@@ -4,25 +4,25 @@ import type { WorkflowLayout } from '../host.ts'
 import { boundedScale } from '../timeline/geometry.ts'
 import { numberOr } from '../values.ts'
 
-const usualSidebarWidth = 240
-export const narrowestSidebar = 180
-const usualSplit = 0.5
+const defaultSidebarWidth = 240
+export const minSidebarWidth = 180
+const defaultSplit = 0.5
 
-/** What was stored, or the usual arrangement. */
+/** Returns the stored layout, with defaults for values that are missing or invalid. */
 export function readLayout(stored: unknown): WorkflowLayout {
   const { sidebarCollapsed, sidebarWidth, splitRatio, timelineScale } = isRecord(stored) ? stored : {}
   return {
     sidebarCollapsed: Boolean(sidebarCollapsed),
-    sidebarWidth: clamp(numberOr(sidebarWidth, 0) || usualSidebarWidth, narrowestSidebar, 480),
-    splitRatio: boundedSplit(numberOr(splitRatio, 0) || usualSplit),
+    sidebarWidth: clamp(numberOr(sidebarWidth, 0) || defaultSidebarWidth, minSidebarWidth, 480),
+    splitRatio: boundedSplit(numberOr(splitRatio, 0) || defaultSplit),
     timelineScale: boundedScale(timelineScale),
   }
 }
 
-/** The list never takes more than its share of a small window. */
+/** Limits the workflow list to 42 % of the tab's width, but not to less than 260 px or more than 480 px. */
 export function boundedSidebar(width: number, shellWidth: number): number {
-  const widest = Math.min(480, Math.max(260, shellWidth * 0.42))
-  return clamp(Math.round(width), narrowestSidebar, Math.round(widest))
+  const maxWidth = Math.min(480, Math.max(260, shellWidth * 0.42))
+  return clamp(Math.round(width), minSidebarWidth, Math.round(maxWidth))
 }
 
 export function boundedSplit(ratio: number): number {

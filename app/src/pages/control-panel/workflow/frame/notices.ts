@@ -1,13 +1,13 @@
 import type { NoticeType } from '../host.ts'
 
-const shortest = { error: 30_000, warning: 15_000, success: 5000 } as const
+const minDurationMs = { error: 30_000, warning: 15_000, success: 5000 } as const
 
 export interface Notice {
   readonly message: string
   readonly type: NoticeType
 }
 
-/** One short message at a time. A newer one takes its place. */
+/** Shows one notice at a time. A new notice replaces the last one. */
 export class Notices {
   readonly #draw: () => void
   #timer: ReturnType<typeof setTimeout> | undefined
@@ -17,10 +17,10 @@ export class Notices {
     this.#draw = draw
   }
 
-  show(message: string, wanted: string = 'warning', milliseconds = 0): void {
-    const type = wanted === 'error' || wanted === 'success' ? wanted : 'warning'
+  show(message: string, wantedType: string = 'warning', milliseconds = 0): void {
+    const type = wantedType === 'error' || wantedType === 'success' ? wantedType : 'warning'
     this.#set({ message, type })
-    const time = Number.isFinite(milliseconds) ? Math.max(milliseconds, shortest[type]) : shortest[type]
+    const time = Number.isFinite(milliseconds) ? Math.max(milliseconds, minDurationMs[type]) : minDurationMs[type]
     this.#timer = setTimeout(() => this.#set(null), time)
   }
 

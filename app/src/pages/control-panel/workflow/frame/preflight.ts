@@ -3,20 +3,20 @@ import { icon } from '../../../../components/icon.ts'
 import { i18n } from '../../../../services/i18n.ts'
 import { inUserLanguage } from '../../../../services/user-language.ts'
 import type { Panel } from '../../panel.ts'
-import { stepsInWait } from '../reload/steps-in-wait.ts'
+import { stepsNeedingReload } from '../reload/steps-needing-reload.ts'
 import type { WorkflowScript } from '../workflow-records.ts'
 import type { Notice } from './notices.ts'
 
-/** What must happen before a workflow can run. */
+/** The reload of the model or restart of VTube Studio that a workflow needs before it can run. */
 export interface PendingReload {
   readonly mode: 'reload' | 'restart'
   readonly count: number
-  /** Empty where the steps do not say. */
+  /** Empty when the first of these steps gives no reason. */
   readonly reason: string
 }
 
 export function pendingReload(panel: Panel, script: Pick<WorkflowScript, 'steps'> | null): PendingReload | null {
-  const [first, ...others] = stepsInWait(panel, script?.steps ?? [])
+  const [first, ...others] = stepsNeedingReload(panel, script?.steps ?? [])
   if (!first) return null
   const { summary, applyMode } = panel.getModelConfigReloadState()
   const mode = (summary.applyMode || applyMode) === 'restart' ? 'restart' : 'reload'
@@ -24,22 +24,22 @@ export function pendingReload(panel: Panel, script: Pick<WorkflowScript, 'steps'
 }
 
 /**
- * A notice comes before it. Until a reload is over the workflow cannot run, although its steps wait for nothing more.
- * `doubts`: what else its user should know before he runs it.
+ * Shows the notice if there is one, else the reload that the workflow needs and the `warnings`. `isBlocked`: the workflow
+ * can't run although it needs no reload, because a reload is in progress or VTube Studio is closed.
  */
 export function preflightBanner(
   pending: PendingReload | null,
   notice: Notice | null,
-  isReloading: boolean,
-  doubts: readonly string[],
+  isBlocked: boolean,
+  warnings: readonly string[],
 ): TemplateResult {
   if (notice) {
     const className = notice.type === 'error' ? 'is-error' : 'is-warning'
     return banner(className, notice.message, html`${icon('info', '!')}${notice.message}`)
   }
-  const [first, ...others] = [...(pending ? [reloadText(pending)] : []), ...doubts]
+  const [first, ...others] = [...(pending ? [reloadText(pending)] : []), ...warnings]
   const lines = [first, others.join(' · ')].filter(Boolean)
-  if (lines.length === 0) return banner('', isReloading ? '' : `✓ ${i18n.t('workflow.preflightOk')}`)
+  if (lines.length === 0) return banner('', isBlocked ? '' : `✓ ${i18n.t('workflow.preflightOk')}`)
   return banner('is-warning', lines.join('\n'), html`${lines.map(line => html`<div>⚠ ${line}</div>`)}`)
 }
 
@@ -51,7 +51,7 @@ function reloadText({ mode, count, reason }: PendingReload): string {
   })
 }
 
-/** Its whole text also where there is no room for it. */
+/** Renders the banner. Its title repeats the text, which can be cut off. */
 function banner(className: string, text: string, content: string | TemplateResult = text): TemplateResult {
   return html`<div class="cp-wf-preflight ${className}" id="cp-wf-preflight" role="status" title=${text}>${content}</div>`
 }

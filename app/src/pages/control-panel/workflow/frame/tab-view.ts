@@ -11,36 +11,38 @@ import { scriptList } from '../list/script-list.ts'
 import { shortcutOf } from '../script-shortcuts.ts'
 import { shareButtons } from '../share-buttons.ts'
 import { arrangement, WORKFLOW_MODULES } from '../step-types.ts'
-import { beginOfRun, formatMs } from '../timeline-model.ts'
+import { formatMs, runStartMs } from '../timeline-model.ts'
 import type { WorkflowScript } from '../workflow-records.ts'
-import { narrowestSidebar } from './layout.ts'
+import { minSidebarWidth } from './layout.ts'
 import type { Notice } from './notices.ts'
-import { outlook } from './outlook.ts'
 import { type PendingReload, pendingReload, preflightBanner } from './preflight.ts'
+import { runWarnings } from './run-warnings.ts'
 
-/** Who listens where. */
-export interface TabHands {
+/** Event handlers of the tab's areas. */
+export interface TabHandlers {
   readonly list: EventListenerObject
   readonly materials: EventListenerObject
   readonly timeline: EventListenerObject
   readonly steps: EventListenerObject
   readonly sidebarDivider: EventListenerObject
   readonly splitDivider: EventListenerObject
+  /** Called when the pointer enters the bar with the Run button. */
+  readonly enterRunBar: () => void
 }
 
-/** The steps and the materials draw themselves into their areas. */
+/** Renders the tab without its steps and cards, which are rendered separately into their areas. */
 export function tabView(
   host: WorkflowHost,
-  hands: TabHands,
+  handlers: TabHandlers,
   materials: TemplateResult | HTMLElement,
   notice: Notice | null,
 ): TemplateResult {
   const { sidebarCollapsed, sidebarWidth, splitRatio } = host._uiState
-  const steps = host._viewMode === 'timeline' ? hands.timeline : hands.steps
+  const steps = host._viewMode === 'timeline' ? handlers.timeline : handlers.steps
   return html`
     <div class="cp-wf-shell ${classMap({ 'sidebar-collapsed': sidebarCollapsed })}" style="--wf-sidebar-width: ${sidebarWidth}px">
-      <aside class="cp-wf-sidebar">${sidebarCollapsed ? rail() : sidebar(host, hands)}</aside>
-      ${sidebarCollapsed ? nothing : sidebarHandle(hands, host._uiState)}
+      <aside class="cp-wf-sidebar">${sidebarCollapsed ? rail() : sidebar(host, handlers)}</aside>
+      ${sidebarCollapsed ? nothing : sidebarHandle(handlers, host._uiState)}
       <div class="cp-wf-main" style="--wf-split: ${splitRatio}">
         <section class="cp-wf-material">
           <div class="cp-wf-area-head">
@@ -48,12 +50,12 @@ export function tabView(
             <div class="tabs cp-wf-module-tabs" id="cp-wf-module-tabs">${moduleTabs(host._activeModule)}</div>
           </div>
           <div class="cp-wf-embedded" id="cp-wf-embedded" aria-description=${i18n.t('workflow.materialHint')}
-            @dblclick=${hands.materials} @dragstart=${hands.materials} @dragover=${hands.materials} @drop=${hands.materials}
-            @dragend=${hands.materials} @keydown=${hands.materials}>${materials}</div>
+            @dblclick=${handlers.materials} @dragstart=${handlers.materials} @dragover=${handlers.materials} @drop=${handlers.materials}
+            @dragend=${handlers.materials} @keydown=${handlers.materials}>${materials}</div>
         </section>
-        ${splitHandle(hands, splitRatio)}
+        ${splitHandle(handlers, splitRatio)}
         <section class="cp-wf-steps">
-          ${stepsHead(host, notice)}
+          ${stepsHead(host, notice, handlers)}
           <div class="cp-wf-step-list" id="cp-wf-step-list" tabindex="0" aria-label=${i18n.t('workflow.stepsTitle')}
             @pointerdown=${steps} @wheel=${steps} @scroll=${steps} @keydown=${steps} @dragstart=${steps}
             @dragover=${steps} @dragleave=${steps} @drop=${steps} @dragend=${steps}></div>
@@ -73,7 +75,7 @@ function rail(): TemplateResult {
   `
 }
 
-function sidebar(host: WorkflowHost, { list }: TabHands): TemplateResult {
+function sidebar(host: WorkflowHost, { list }: TabHandlers): TemplateResult {
   return html`
     <div class="cp-wf-area-head cp-wf-sidebar-top">
       <span class="cp-wf-area-title">${i18n.t('workflow.sidebarTitle')}</span>
@@ -90,15 +92,15 @@ function sidebar(host: WorkflowHost, { list }: TabHands): TemplateResult {
   `
 }
 
-function sidebarHandle({ sidebarDivider }: TabHands, { sidebarWidth }: WorkflowLayout): TemplateResult {
+function sidebarHandle({ sidebarDivider }: TabHandlers, { sidebarWidth }: WorkflowLayout): TemplateResult {
   return html`
     <div class="cp-sidebar-resize" role="separator" aria-orientation="vertical" tabindex="0"
-      aria-valuemin=${narrowestSidebar} aria-valuenow=${sidebarWidth} title=${i18n.t('workflow.resizeSidebarTitle')}
+      aria-valuemin=${minSidebarWidth} aria-valuenow=${sidebarWidth} title=${i18n.t('workflow.resizeSidebarTitle')}
       @pointerdown=${sidebarDivider} @keydown=${sidebarDivider}></div>
   `
 }
 
-function splitHandle({ splitDivider }: TabHands, ratio: number): TemplateResult {
+function splitHandle({ splitDivider }: TabHandlers, ratio: number): TemplateResult {
   return html`
     <div class="cp-wf-split" role="separator" aria-orientation="horizontal" tabindex="0" aria-valuenow=${Math.round(ratio * 100)}
       title=${i18n.t('workflow.resizeSplitTitle')} @pointerdown=${splitDivider} @keydown=${splitDivider}></div>
@@ -107,23 +109,24 @@ function splitHandle({ splitDivider }: TabHands, ratio: number): TemplateResult 
 
 function moduleTabs(activeModule: string): readonly TemplateResult[] {
   const modules = [...WORKFLOW_MODULES, { ...arrangement, icon: arrangement.icon[1] }]
-  return modules.map(({ id, icon: sign, color }) => {
+  return modules.map(({ id, icon: glyph, color }) => {
     const label = workflowModuleLabel(id)
     return html`
       <button class="cp-wf-module-tab ${classMap({ active: id === activeModule })}" type="button" data-module-id=${id}
         title=${label} aria-pressed=${id === activeModule} style="--wf-step-color: ${color}"
-      >${moduleIcon(id, sign)}${label}</button>
+      >${moduleIcon(id, glyph)}${label}</button>
     `
   })
 }
 
-function stepsHead(host: WorkflowHost, notice: Notice | null): TemplateResult {
+function stepsHead(host: WorkflowHost, notice: Notice | null, { enterRunBar }: TabHandlers): TemplateResult {
   const script = host._currentScript()
   const pending = pendingReload(host.cp, script)
+  const isBlocked = host._modelReload.inProgress !== null || host.cp.isVtsLost
   return html`
-    <div class="cp-wf-area-head">
+    <div class="cp-wf-area-head" @pointerenter=${enterRunBar}>
       <span class="cp-wf-area-title">${i18n.t('workflow.stepsTitle')}</span>
-      ${preflightBanner(pending, notice, host._modelReload.inProgress !== null, outlook(host, script))}
+      ${preflightBanner(pending, notice, isBlocked, runWarnings(host, script))}
       <div class="cp-wf-controls">
         <div class="segmented">${viewButton(host, 'timeline', 'workflow.timelineMode')}${viewButton(host, 'vertical', 'workflow.verticalMode')}</div>
         ${quickSettings(script)}
@@ -158,7 +161,7 @@ function quickSettings(script: WorkflowScript | null): TemplateResult {
   `
 }
 
-/** Pressed while the show is being prepared, it cancels that. */
+/** Renders the Run button. A click while the run is being prepared cancels it. */
 function runButton(
   { _run, _workflowRunning, _modelReload }: WorkflowHost,
   script: WorkflowScript | null,
@@ -167,12 +170,12 @@ function runButton(
   const text = reload ? reloadingText(reload.mode) : i18n.t(_run ? 'workflow.stop' : 'workflow.run')
   return html`
     <button class="btn btn-primary cp-wf-run ${classMap({ 'is-running': _workflowRunning, 'is-preparing': _run !== null && !_workflowRunning })}"
-      type="button" title=${_run ? nothing : beginText(script)} aria-busy=${reload ? 'true' : nothing}><span class="icon" aria-hidden="true">▶</span>${text}</button>
+      type="button" title=${_run ? nothing : runStartText(script)} aria-busy=${reload ? 'true' : nothing}><span class="icon" aria-hidden="true">▶</span>${text}</button>
   `
 }
 
-function beginText(script: WorkflowScript | null): string {
-  const from = script ? beginOfRun(script) : 0
+function runStartText(script: WorkflowScript | null): string {
+  const from = script ? runStartMs(script) : 0
   return from > 0 ? i18n.t('workflow.runFrom', { time: formatMs(from) }) : i18n.t('workflow.runFromStart')
 }
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { type ListEntry, type ListPlace, moveOf, stepOf } from './list-moves.ts'
+import { type DropPosition, type ListEntry, moveBy, moveOf } from './list-moves.ts'
 
 const orders = {
   root: ['script:a', 'folder:f', 'script:b', 'folder:g'],
@@ -10,7 +10,7 @@ const a: ListEntry = { type: 'script', id: 'a', folderId: null }
 const c: ListEntry = { type: 'script', id: 'c', folderId: 'f' }
 const f: ListEntry = { type: 'folder', id: 'f' }
 
-test.each<[string, ListEntry, ListPlace, unknown]>([
+test.each<[string, ListEntry, DropPosition, unknown]>([
   ['before another', a, { at: 'script', id: 'b', folderId: null, side: 'before' }, { folderId: null, index: 1 }],
   ['behind another', a, { at: 'script', id: 'b', folderId: null, side: 'after' }, { folderId: null, index: 2 }],
   [
@@ -32,14 +32,14 @@ test.each<[string, ListEntry, ListPlace, unknown]>([
   ['folder behind folder', f, { at: 'folder-head', id: 'g', side: 'after' }, { folderId: null, index: 3 }],
   ['folder into folder', f, { at: 'folder-body', id: 'g' }, null],
   ['folder onto a workflow', f, { at: 'script', id: 'b', folderId: null, side: 'after' }, null],
-])('drops a workflow or folder %s', (_where, entry, place, expected) => {
-  expect(moveOf(entry, place, orders)).toEqual(expected)
+])('drops a workflow or folder %s', (_where, entry, position, expected) => {
+  expect(moveOf(entry, position, orders)).toEqual(expected)
 })
 
 test('one step up or down ends at the ends', () => {
-  expect(stepOf(f, -1, orders)).toEqual({ folderId: null, index: 0 })
-  expect(stepOf(c, 1, orders)).toEqual({ folderId: 'f', index: 1 })
-  expect([stepOf(a, -1, orders), stepOf(c, -1, orders), stepOf({ ...c, id: 'gone' }, 1, orders)]).toEqual([
+  expect(moveBy(f, -1, orders)).toEqual({ folderId: null, index: 0 })
+  expect(moveBy(c, 1, orders)).toEqual({ folderId: 'f', index: 1 })
+  expect([moveBy(a, -1, orders), moveBy(c, -1, orders), moveBy({ ...c, id: 'gone' }, 1, orders)]).toEqual([
     null,
     null,
     null,

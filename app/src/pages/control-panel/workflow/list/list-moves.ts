@@ -1,47 +1,47 @@
 import { rootKey } from '../list-layout.ts'
 import type { WorkflowScriptStore } from '../script-store.ts'
 
-/** An entry of the workflow list that the user holds. */
+/** A workflow or folder that the user moves in the workflow list. */
 export type ListEntry =
-  /** `folderId`: where it was taken, null at the root. */
+  /** `folderId`: the folder that the workflow is moved out of. Null for the root. */
   | { readonly type: 'script'; readonly id: string; readonly folderId: string | null }
   | { readonly type: 'folder'; readonly id: string }
 
 export type DropSide = 'before' | 'after'
 
-export type ListPlace =
+export type DropPosition =
   | { readonly at: 'script'; readonly id: string; readonly folderId: string | null; readonly side: DropSide }
   | { readonly at: 'folder-head'; readonly id: string; readonly side: DropSide }
   | { readonly at: 'folder-body'; readonly id: string }
   | { readonly at: 'background' }
 
-/** Where the entry goes: into a folder, or to the root. Without an index it becomes the last. */
+/** Where the entry goes: into a folder, or to the root when `folderId` is null. Without an index it goes to the end. */
 export interface ListMove {
   readonly folderId: string | null
   readonly index: number | null
 }
 
-/** The orders as they stand now. */
+/** The current order of the list: keys at the root, ids of workflows in each folder. */
 export interface ListOrders {
   readonly root: readonly string[]
   membersOf(folderId: string): readonly string[]
 }
 
-/** What it means to drop the entry there; null when it means nothing. Folders never nest, and nothing moves onto itself. */
-export function moveOf(entry: ListEntry, place: ListPlace, orders: ListOrders): ListMove | null {
-  if (place.at === 'background') return { folderId: null, index: null }
-  const isItself = place.id === entry.id && (place.at === 'script') === (entry.type === 'script')
+/** Returns the move for a drop at this position. Null when the drop changes nothing. Folders can't be nested. */
+export function moveOf(entry: ListEntry, position: DropPosition, orders: ListOrders): ListMove | null {
+  if (position.at === 'background') return { folderId: null, index: null }
+  const isItself = position.id === entry.id && (position.at === 'script') === (entry.type === 'script')
   if (isItself) return null
   const key = rootKey(entry.type, entry.id)
   if (entry.type === 'folder') {
-    if (place.at !== 'folder-head') return null
-    return { folderId: null, index: indexBeside(orders.root, rootKey('folder', place.id), key, place.side) }
+    if (position.at !== 'folder-head') return null
+    return { folderId: null, index: indexBeside(orders.root, rootKey('folder', position.id), key, position.side) }
   }
-  if (place.at !== 'script') return place.id === entry.folderId ? null : { folderId: place.id, index: null }
-  const { folderId, side } = place
+  if (position.at !== 'script') return position.id === entry.folderId ? null : { folderId: position.id, index: null }
+  const { folderId, side } = position
   return folderId
-    ? { folderId, index: indexBeside(orders.membersOf(folderId), place.id, entry.id, side) }
-    : { folderId, index: indexBeside(orders.root, rootKey('script', place.id), key, side) }
+    ? { folderId, index: indexBeside(orders.membersOf(folderId), position.id, entry.id, side) }
+    : { folderId, index: indexBeside(orders.root, rootKey('script', position.id), key, side) }
 }
 
 function indexBeside(order: readonly string[], targetKey: string, movedKey: string, side: DropSide): number {
@@ -49,12 +49,12 @@ function indexBeside(order: readonly string[], targetKey: string, movedKey: stri
   return index + (side === 'after' ? 1 : 0)
 }
 
-/** The next place in its own order; null at the end. */
-export function stepOf(entry: ListEntry, by: -1 | 1, { root, membersOf }: ListOrders): ListMove | null {
+/** Returns the move by one position up or down. Null at the end of the list or folder. */
+export function moveBy(entry: ListEntry, by: -1 | 1, { root, membersOf }: ListOrders): ListMove | null {
   const folderId = entry.type === 'script' ? entry.folderId : null
   const order = folderId ? membersOf(folderId) : root
-  const place = order.indexOf(folderId ? entry.id : rootKey(entry.type, entry.id))
-  return place >= 0 && order[place + by] !== undefined ? { folderId, index: place + by } : null
+  const position = order.indexOf(folderId ? entry.id : rootKey(entry.type, entry.id))
+  return position >= 0 && order[position + by] !== undefined ? { folderId, index: position + by } : null
 }
 
 export function ordersOf({ state }: WorkflowScriptStore): ListOrders {
@@ -64,7 +64,7 @@ export function ordersOf({ state }: WorkflowScriptStore): ListOrders {
   }
 }
 
-export function carryOut(store: WorkflowScriptStore, entry: ListEntry, { folderId, index }: ListMove): boolean {
+export function applyMove(store: WorkflowScriptStore, entry: ListEntry, { folderId, index }: ListMove): boolean {
   if (entry.type === 'folder') return store.moveRootEntryToIndex(rootKey('folder', entry.id), index)
   return store.moveScriptToFolder(entry.id, folderId, index)
 }

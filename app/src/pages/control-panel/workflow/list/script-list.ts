@@ -1,20 +1,19 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { classMap } from 'lit-html/directives/class-map.js'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { inBlocks } from '../../../../components/blocks.ts'
 import { icon } from '../../../../components/icon.ts'
+import { lazyBlocks } from '../../../../components/lazy-list.ts'
 import { i18n } from '../../../../services/i18n.ts'
 import type { WorkflowHost } from '../host.ts'
 import { WORKFLOW_DEFAULT_NAME } from '../normalize.ts'
 import type { RootEntry } from '../script-store.ts'
 import type { WorkflowScript } from '../workflow-records.ts'
 
-/** The user's workflows, some of them in folders. */
 export function scriptList({ store }: Pick<WorkflowHost, 'store'>): TemplateResult {
   const activeId = store.getActiveScriptId()
   const entries = store.listRootEntries()
   if (entries.length === 0) return html`<p class="cp-wf-list-empty">${i18n.t('workflow.emptyList')}</p>`
-  const blocks = inBlocks({
+  const blocks = lazyBlocks({
     entries,
     keyOf: ({ type, id }) => `${type}:${id}`,
     draw: (entry, isNear) =>
@@ -89,16 +88,16 @@ interface RowData {
   readonly direction?: 'up' | 'down'
 }
 
-function button(name: string, titleKey: string, sign: TemplateResult, data: RowData): TemplateResult {
+function button(name: string, titleKey: string, glyph: TemplateResult, data: RowData): TemplateResult {
   const title = i18n.t(titleKey)
   return html`
     <button class="cp-action-btn cp-wf-${name}" type="button" title=${title} aria-label=${title}
       data-script-id=${data.scriptId ?? nothing} data-folder-id=${data.folderId ?? nothing}
-      data-direction=${data.direction ?? nothing}>${sign}</button>
+      data-direction=${data.direction ?? nothing}>${glyph}</button>
   `
 }
 
-/** One that nobody has named is called in the user's language. */
+/** Returns the workflow's name. The default name is stored in Chinese, and shown in the user's language. */
 export function nameOf({ name }: Pick<WorkflowScript, 'name'>): string {
   return name === WORKFLOW_DEFAULT_NAME ? i18n.t('workflow.defaultName') : name
 }

@@ -16,7 +16,7 @@ export function writeDragData(dataTransfer: DataTransfer, resource: CPResource):
   showAtPointer(dataTransfer, resource)
 }
 
-/** Null for a drag that carries something else. */
+/** Reads the resource from a drag. Null when something else is dragged. */
 export function workflowReadDropPayload({ dataTransfer }: Pick<DragEvent, 'dataTransfer'>): CPResource | null {
   const text = dataTransfer?.getData(resourceType) || dataTransfer?.getData(plainType)
   try {
@@ -27,7 +27,9 @@ export function workflowReadDropPayload({ dataTransfer }: Pick<DragEvent, 'dataT
   }
 }
 
-/** The browser takes its picture of the element in this turn. */
+/**
+ * Shows the resource's name beside the pointer. The browser copies the element at once, so it is removed right after.
+ */
 function showAtPointer(dataTransfer: DataTransfer, { moduleId, type, name, id }: CPResource): void {
   const ghost = document.createElement('div')
   ghost.className = 'cp-wf-drag-ghost'

@@ -3,7 +3,7 @@ import { emptyState } from '../../../../components/empty-state.ts'
 import { icon } from '../../../../components/icon.ts'
 import { i18n } from '../../../../services/i18n.ts'
 import { INTERACTIVE_SELECTOR } from '../../cards/card-clicks.ts'
-import { isInternalCardReorderDrop } from '../../cards/card-hands.ts'
+import { isInternalCardReorderDrop } from '../../cards/card-drag.ts'
 import type { CPResource } from '../../resource.ts'
 import type { ClickMeta, CPTabBase } from '../../tab-base.ts'
 import type { SpecialStep } from '../clips/add-steps.ts'
@@ -12,46 +12,48 @@ import { arrangement } from '../step-types.ts'
 import { workflowReadDropPayload, writeDragData } from './drag-data.ts'
 import { captureResource } from './resource-adapters.ts'
 
-/** How long a click waits for a second one. */
+/** Milliseconds in which a second click makes a double click. */
 const doubleClickMs = 220
 
-/** The tab whose cards workflows are built from, shown inside the workflow tab. It stays the panel's one tab of its kind. */
+/** Shows another tab of the panel inside the workflow tab, so that the user can add its cards as steps. */
 export class Materials implements EventListenerObject {
-  /** Before the cards' own listeners. */
+  /** Calls this handler before those of the cards. */
   readonly capture = true
   readonly #host: WorkflowHost
-  #embedded: { readonly moduleId: string; readonly tab: CPTabBase; readonly place: HTMLElement } | null = null
-  #click: ReturnType<typeof setTimeout> | undefined
+  #embedded: { readonly moduleId: string; readonly tab: CPTabBase; readonly container: HTMLElement } | null = null
+  #clickTimer: ReturnType<typeof setTimeout> | undefined
 
   constructor(host: WorkflowHost) {
     this.#host = host
   }
 
-  /** What stands in the area: the place of the tab, which draws itself there, or the tools that no tab has. */
+  /**
+   * Returns the content of the materials area: the container of the embedded tab, or the tools for waits and pauses.
+   */
   content(): TemplateResult | HTMLElement {
     const { _activeModule: moduleId, catalog } = this.#host
     if (this.#embedded?.moduleId !== moduleId) this.leave()
     if (moduleId === arrangement.id) return tools()
     const tab = catalog.getTab(moduleId)
     if (!tab) return emptyState({ message: i18n.t('workflow.moduleNotFound') })
-    this.#embedded ??= { moduleId, tab, place: placeFor(moduleId) }
-    return this.#embedded.place
+    this.#embedded ??= { moduleId, tab, container: containerFor(moduleId) }
+    return this.#embedded.container
   }
 
-  /** After its place has come onto the page. */
+  /** Draws the embedded tab once its container is on the page. */
   draw(): void {
-    const { tab, place } = this.#embedded ?? {}
-    if (!tab || !place?.isConnected) return
-    const isNew = tab.embeddedIn !== place
-    tab.embeddedIn = place
-    tab.render(place)
-    // Its cards say here, too, what viewers see
+    const { tab, container } = this.#embedded ?? {}
+    if (!tab || !container?.isConnected) return
+    const isNew = tab.embeddedIn !== container
+    tab.embeddedIn = container
+    tab.render(container)
+    // The embedded cards also show what is live in VTube Studio
     if (isNew) tab.onActivate()
   }
 
-  /** From now on the tab draws into the panel again. */
+  /** Removes the embedded tab, which then draws into the panel again. */
   leave(): void {
-    this.forgetClick()
+    this.cancelClick()
     const tab = this.#embedded?.tab
     this.#embedded = null
     if (!tab) return
@@ -60,28 +62,28 @@ export class Materials implements EventListenerObject {
   }
 
   handleEvent(event: Event): void {
-    if (event instanceof KeyboardEvent) this.#press(event)
+    if (event instanceof KeyboardEvent) this.#pressKey(event)
     else if (event instanceof DragEvent) this.#drag(event)
-    else if (event.type === 'dblclick') this.#add(event, this.#captured(event))
+    else if (event.type === 'dblclick') this.#add(event, this.#resourceOf(event))
   }
 
-  #captured({ target }: Event): CPResource | null {
+  #resourceOf({ target }: Event): CPResource | null {
     return captureResource(this.#host, target)
   }
 
-  /** What stands for something is taken out of the hands of its tab. */
+  /** Adds a step for the resource, if there is one. The card's own tab then doesn't get the event. */
   #add(event: Event, resource: CPResource | null): void {
     if (!resource) return
-    this.forgetClick()
+    this.cancelClick()
     event.preventDefault()
     event.stopImmediatePropagation()
     this.#host._addResourceToScript(resource)
   }
 
-  /** As a double click does. */
-  #press(event: KeyboardEvent): void {
-    const isMeant = event.key === 'Enter' && (event.ctrlKey || event.metaKey) && !event.repeat
-    if (isMeant) this.#add(event, this.#captured(event))
+  /** Adds the focused card on Ctrl+Enter, as a double click does. */
+  #pressKey(event: KeyboardEvent): void {
+    const isAddKey = event.key === 'Enter' && (event.ctrlKey || event.metaKey) && !event.repeat
+    if (isAddKey) this.#add(event, this.#resourceOf(event))
   }
 
   #drag(event: DragEvent): void {
@@ -89,19 +91,19 @@ export class Materials implements EventListenerObject {
     const host = this.#host
     if (event.type === 'dragend') host._dragWorkflowResource = null
     else if (event.type === 'dragstart') {
-      const resource = this.#captured(event)
+      const resource = this.#resourceOf(event)
       if (!resource || !dataTransfer) return
       host._dragWorkflowResource = resource
       writeDragData(dataTransfer, resource)
-    } else if (!isInternalCardReorderDrop(event)) this.#dropHere(event)
+    } else if (!isInternalCardReorderDrop(event)) this.#dragOver(event)
   }
 
-  #dropHere(event: DragEvent): void {
+  #dragOver(event: DragEvent): void {
     const host = this.#host
-    const resource = host._dragWorkflowResource ?? workflowReadDropPayload(event) ?? this.#captured(event)
+    const resource = host._dragWorkflowResource ?? workflowReadDropPayload(event) ?? this.#resourceOf(event)
     if (!resource) return
     event.preventDefault()
-    // Nor must a folder light up that will not get the card
+    // A folder under the pointer would be highlighted, although it won't get the card
     event.stopPropagation()
     if (event.type === 'drop') {
       host._dragWorkflowResource = null
@@ -109,32 +111,34 @@ export class Materials implements EventListenerObject {
     } else if (event.dataTransfer) event.dataTransfer.dropEffect = 'copy'
   }
 
-  // Clicks, as the panel passes them on
-
-  /** A click on a card is for its tab, unless a second one follows. True when it is answered. */
+  /**
+   * Passes a click to the embedded tab. A click on a card waits for a second one, because a double click adds the card
+   * as a step. True when the click was handled.
+   */
   click(event: MouseEvent, meta: ClickMeta): boolean {
-    const { tab, place } = this.#embedded ?? {}
+    const { tab, container } = this.#embedded ?? {}
     const target = event.target as HTMLElement
-    if (!place?.contains(target)) return false
-    if (target.closest(INTERACTIVE_SELECTOR) || !this.#captured(event)) return tab?.handleClick?.(event, meta) ?? false
-    this.forgetClick()
+    if (!container?.contains(target)) return false
+    if (target.closest(INTERACTIVE_SELECTOR) || !this.#resourceOf(event))
+      return tab?.handleClick?.(event, meta) ?? false
+    this.cancelClick()
     if (meta.doubleClick || event.detail > 1) return true
-    this.#click = setTimeout(() => {
-      if (place.contains(target)) tab?.handleClick?.(event, meta)
+    this.#clickTimer = setTimeout(() => {
+      if (container.contains(target)) tab?.handleClick?.(event, meta)
     }, doubleClickMs)
     return true
   }
 
-  forgetClick(): void {
-    clearTimeout(this.#click)
+  cancelClick(): void {
+    clearTimeout(this.#clickTimer)
   }
 }
 
-function placeFor(moduleId: string): HTMLElement {
-  const place = document.createElement('div')
-  place.className = 'cp-wf-embedded-tab'
-  place.dataset.activeTab = moduleId
-  return place
+function containerFor(moduleId: string): HTMLElement {
+  const container = document.createElement('div')
+  container.className = 'cp-wf-embedded-tab'
+  container.dataset.activeTab = moduleId
+  return container
 }
 
 function tools(): TemplateResult {
@@ -149,12 +153,12 @@ function tools(): TemplateResult {
 
 function chip(
   type: SpecialStep,
-  sign: TemplateResult,
+  glyph: TemplateResult,
   [title, description, insertion]: readonly [string, string, string],
 ): TemplateResult {
   return html`
     <div class="cp-wf-chip" draggable="true" data-each-click data-step-type=${type}>
-      <span class="cp-wf-chip-title">${sign}${i18n.t(title)}</span>
+      <span class="cp-wf-chip-title">${glyph}${i18n.t(title)}</span>
       <span class="cp-wf-chip-note">${i18n.t(description)}</span>
       <button class="btn btn-sm cp-wf-insert-${type}" type="button">${icon('plus', '＋')}${i18n.t(insertion)}</button>
     </div>

@@ -6,14 +6,14 @@ import type { CPTabBase } from '../../tab-base.ts'
 import { isSpecial, type SpecialStep } from '../clips/add-steps.ts'
 import { workflowModuleLabel } from '../editor/step-display.ts'
 import type { WorkflowHost } from '../host.ts'
-import { arrangement, isFolderToSort } from '../step-types.ts'
+import { arrangement, isSortingFolder } from '../step-types.ts'
 
-// Finds out what the cards of other tabs stand for. They tell it in `data-wf-` attributes.
+// Finds the resource that a card stands for, by the card's `data-wf-` attributes
 
 export const RESOURCE_SELECTOR = '[data-wf-resource-id]'
 export const FOLDER_SELECTOR = '[data-wf-folder-id]'
 
-/** Null for an element that is on no card, or on one that no workflow can run. */
+/** Returns the resource of the card around the element. Null when there is no card, or workflows can't run it. */
 export function getResourceFromEvent(
   tab: CPTabBase | null,
   moduleId: string,
@@ -23,9 +23,9 @@ export function getResourceFromEvent(
   const card = element?.closest<HTMLElement>(RESOURCE_SELECTOR) ?? element?.closest<HTMLElement>(FOLDER_SELECTOR)
   const { wfResourceId, wfFolderId, wfResourceType: type = '', wfDisabled } = card?.dataset ?? {}
   const id = wfResourceId || wfFolderId
-  if (!tab || !id || wfDisabled || isFolderToSort(type)) return null
+  if (!tab || !id || wfDisabled || isSortingFolder(type)) return null
   const known = getResourceById(tab, moduleId, moduleLabel, id, type)
-  return known ?? asResource({ id, type, name: id, ...unresolved[type] }, moduleId, moduleLabel)
+  return known ?? asResource({ id, type, name: id, ...unknownCardDefaults[type] }, moduleId, moduleLabel)
 }
 
 export function getResourceById(
@@ -42,15 +42,15 @@ function asResource(resource: unknown, moduleId: string, moduleLabel: string): C
   return CPResourceProtocol.normalize(resource, { moduleId, moduleLabel, workflowSource: 'tab' })
 }
 
-/** For cards whose tab does not know them any more. The names are stored as they stand. */
-const unresolved: Readonly<Record<string, object>> = {
+/** Names and members for cards that their tab no longer knows. The names are stored in Chinese. */
+const unknownCardDefaults: Readonly<Record<string, object>> = {
   expressionFolder: { name: '表情文件夹' },
   itemFolder: { name: '挂件文件夹' },
   cameraFolder: { name: '镜头文件夹' },
   background: { requiresReload: true, reloadReason: '背景配置可能需要写入 vtube.json 并重载模型' },
 }
 
-/** What the user points at among the materials. A card's own buttons are not the card. */
+/** Returns the resource under the pointer in the materials area. Null on a button of a card. */
 export function captureResource(
   { _activeModule: moduleId, catalog }: Pick<WorkflowHost, '_activeModule' | 'catalog'>,
   target: EventTarget | null,

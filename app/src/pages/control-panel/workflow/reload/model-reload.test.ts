@@ -5,7 +5,7 @@ const { bridge } = await vi.hoisted(() => import('../../../../services/fake-brid
 import { apiService } from '../../../../services/api-service.ts'
 import { cleanStatus } from '../../live/reload-status-rules.ts'
 import type { ModelConfigApplyResult } from '../../reload-status.ts'
-import { type FakeHost, fakeStage, moduleOf, told } from '../fake-host.ts'
+import { type FakeHost, fakeStage, moduleOf, shownMessages } from '../fake-host.ts'
 import type { WorkflowScript } from '../workflow-records.ts'
 import { WorkflowModelReload } from './model-reload.ts'
 
@@ -23,7 +23,7 @@ const reloaded = { success: true, reloadDone: true, restartDone: false, applyMod
 
 let host: FakeHost
 let reload: WorkflowModelReload
-/** What the panel's own reload answers. */
+/** The result of the panel's own reload. */
 let answer: ModelConfigApplyResult
 
 beforeEach(() => {
@@ -61,7 +61,7 @@ test('one reload serves all who ask, and frees the steps that it was for', async
   expect(await Promise.all([first, run(true)])).toEqual([true, true])
   expect(host.cp.applyUnifiedModelConfigReload).toHaveBeenCalledTimes(1)
   expect([flags(), reload.inProgress]).toEqual([[false, true], null])
-  expect(told()).toEqual(['success workflow.reloadReady'])
+  expect(shownMessages()).toEqual(['success workflow.reloadReady'])
 })
 
 test('where nothing waits any more the marks go without a reload', async () => {
@@ -71,13 +71,13 @@ test('where nothing waits any more the marks go without a reload', async () => {
 })
 
 test('what the model has got elsewhere no step asks for any more', () => {
-  const forget = (status: Partial<typeof pending>) => {
+  const flagsAfterClearing = (status: Partial<typeof pending>) => {
     host.status = { ...pending, ...status }
-    reload.forgetMetNeeds(current())
+    reload.clearOutdatedReloadFlags(current())
     return flags()
   }
-  // Nobody has looked; then the keys of expressions alone wait
-  expect([forget({}), forget({ modelID: 'kohaku' } as object)]).toEqual([
+  // First the status is unknown, then only a key of an expression waits for a reload
+  expect([flagsAfterClearing({}), flagsAfterClearing({ modelID: 'kohaku' } as object)]).toEqual([
     [true, true],
     [true, false],
   ])
@@ -94,11 +94,11 @@ test.each([
   answer = result
   Object.assign(bridge.answers, answers)
   expect([await run(true), flags()]).toEqual([false, [true, true]])
-  expect(told()).toEqual([expect.stringMatching(/^warning /)])
+  expect(shownMessages()).toEqual([expect.stringMatching(/^warning /)])
 })
 
 test('a reload that the user ends is no failure to tell of', async () => {
   answer = { ...reloaded, success: false, cancelled: true, error: 'User cancelled' }
   expect([await run(false), flags()]).toEqual([false, [true, true]])
-  expect(told()).toEqual([])
+  expect(shownMessages()).toEqual([])
 })

@@ -2,7 +2,7 @@ import { SingleFlight } from '../../../../../../shared/async/single-flight.ts'
 import { errorText } from '../../../../../../shared/results.ts'
 import { i18n } from '../../../../services/i18n.ts'
 import { reasonOf } from '../../../../services/user-language.ts'
-import { domainOf, domainsInWait, domainsOf } from '../../../../stage/reload-need.ts'
+import { domainOf, domainsOf, pendingDomains } from '../../../../stage/reload-need.ts'
 import { warnOfVts } from '../../../../stage/vts-warning.ts'
 import { showSuccess, showWarning } from '../../../../utils/toast.ts'
 import { isPending } from '../../live/reload-status-rules.ts'
@@ -13,37 +13,46 @@ import type { PlaybackHost } from '../host.ts'
 import type { WorkflowScript, WorkflowStep } from '../workflow-records.ts'
 import { type Reload, runsAfter, withoutReloadFlags } from './reload-flags.ts'
 
-/** What the buttons tell meanwhile. On the way to a run the run button waits too. */
+/**
+ * The reload in progress, for the texts of the buttons. `beforeRun`: a run waits for it, so the Run button shows it
+ * too.
+ */
 export interface ReloadInProgress {
   readonly mode: 'reload' | 'restart'
   readonly beforeRun: boolean
 }
 
-/** Has VTube Studio load what the panel has written for the model, so that every step of a workflow can run. */
+/**
+ * Reloads the model, or restarts VTube Studio, so that changed settings take effect and every step of a workflow can
+ * run.
+ */
 export class WorkflowModelReload {
   readonly #panel: Panel
   readonly #tab: Pick<PlaybackHost, 'store' | '_renderWithScroll'> | undefined
   readonly #flight = new SingleFlight<boolean>()
   inProgress: ReloadInProgress | null = null
 
-  /** The workflows of the tab lose the marks of steps that can run then. */
+  /** `tab`: the workflow tab, whose steps no longer ask for a reload once the model has been reloaded. */
   constructor(panel: Panel, tab?: Pick<PlaybackHost, 'store' | '_renderWithScroll'>) {
     this.#panel = panel
     this.#tab = tab
   }
 
-  /** True when the workflow may run; the user has been told why not. Who asks while it goes on shares the outcome. */
+  /**
+   * Reloads the model if necessary. False when that failed, after the user has been told. Calls during a reload get its
+   * result.
+   */
   run(script: WorkflowScript, { silent = false }: { readonly silent?: boolean } = {}): Promise<boolean> {
-    return this.#flight.run(() => this.#reload(script, silent).catch(tellOfFailure))
+    return this.#flight.run(() => this.#reload(script, silent).catch(showFailure))
   }
 
-  /** Steps remember what the model lacked when they were added. A click on a card may have brought it since. */
-  forgetMetNeeds(script: WorkflowScript): void {
+  /** Clears the reload marks of steps whose settings the model has loaded since they were added. */
+  clearOutdatedReloadFlags(script: WorkflowScript): void {
     const status = this.#panel.getModelConfigReloadState()
-    // Nobody has looked yet, or in vain
+    // The status has not been read, or could not be read
     if (!status.success || !status.modelID) return
-    const waiting = domainsInWait(status)
-    this.#unmark(script, step => {
+    const waiting = pendingDomains(status)
+    this.#clearReloadFlags(script, step => {
       const domain = domainOf(step)
       return domain !== null && !waiting[domain]
     })
@@ -52,7 +61,7 @@ export class WorkflowModelReload {
   async #reload(script: WorkflowScript, silent: boolean): Promise<boolean> {
     const before = await this.#panel.refreshModelConfigReloadState({ notifyTabs: true })
     if (!isPending(before)) {
-      this.#unmark(script, step => domainOf(step) !== null)
+      this.#clearReloadFlags(script, step => domainOf(step) !== null)
       this.#show(null)
       return true
     }
@@ -60,7 +69,7 @@ export class WorkflowModelReload {
     try {
       const reload = await this.#apply(before)
       if (!reload) return false
-      await this.#takeOver(script, reload)
+      await this.#updateAfterReload(script, reload)
       if (!silent) showSuccess(i18n.t(reload.wasRestart ? 'workflow.restartReady' : 'workflow.reloadReady'))
       return true
     } finally {
@@ -73,12 +82,12 @@ export class WorkflowModelReload {
     this.#tab?._renderWithScroll(true)
   }
 
-  #unmark(script: WorkflowScript, isReady: (step: WorkflowStep) => boolean): void {
+  #clearReloadFlags(script: WorkflowScript, isReady: (step: WorkflowStep) => boolean): void {
     const steps = withoutReloadFlags(script.steps, isReady)
     if (steps) this.#tab?.store.updateScript(script.id, { steps })
   }
 
-  /** Null when it failed, or VTube Studio does not come back. */
+  /** Null when the reload failed, or when VTube Studio doesn't answer after it. */
   async #apply(statusBefore: ModelConfigReloadStatus): Promise<Reload | null> {
     const panel = this.#panel
     const result = await panel.applyUnifiedModelConfigReload({ reason: 'workflow-one-click-reload', statusBefore })
@@ -102,10 +111,12 @@ export class WorkflowModelReload {
     }
   }
 
-  /** The model's keys may have other ids now, and the tabs may offer more. */
-  async #takeOver(script: WorkflowScript, reload: Reload): Promise<void> {
+  /**
+   * Updates the steps and tabs after a reload: the model's hotkeys may have new ids, and there may be new backgrounds.
+   */
+  async #updateAfterReload(script: WorkflowScript, reload: Reload): Promise<void> {
     const panel = this.#panel
-    this.#unmark(script, step => runsAfter(step, reload))
+    this.#clearReloadFlags(script, step => runsAfter(step, reload))
     await panel.refreshModelContext({ rerenderShell: true, reason: 'workflow-one-click-reload-post' })
     await panel.getTab('postfx')?._coPanel.refresh()
     if (reload.before.domains.backgrounds.needsReload || domainsOf(script.steps).backgrounds) {
@@ -114,7 +125,7 @@ export class WorkflowModelReload {
   }
 }
 
-function tellOfFailure(error: unknown): false {
+function showFailure(error: unknown): false {
   console.error('[Workflow] model config reload failed:', error)
   showWarning(i18n.t('workflow.applyConfigError', { reason: errorText(error) }))
   return false

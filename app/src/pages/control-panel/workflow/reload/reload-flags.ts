@@ -1,16 +1,16 @@
 import type { ModelConfigReloadStatus } from '../../reload-status.ts'
 import type { PlayableStep, WorkflowStep } from '../workflow-records.ts'
 
-/** What a reload or restart of VTube Studio has changed. */
+/** The status before and after a reload of the model or a restart of VTube Studio. */
 export interface Reload {
   readonly before: ModelConfigReloadStatus
   readonly after: ModelConfigReloadStatus
-  /** Nothing had to be loaded again after all. */
+  /** False when nothing had to be reloaded after all. */
   readonly wasNeeded: boolean
   readonly wasRestart: boolean
 }
 
-/** Whether the step can run now. */
+/** True when steps of this type can run after the reload. */
 export function runsAfter({ type }: Pick<PlayableStep, 'type'>, { before, after, wasNeeded }: Reload): boolean {
   const [old, now] = [before.domains, after.domains]
   if (type === 'background' || type === 'backgroundFolder') {
@@ -22,7 +22,7 @@ export function runsAfter({ type }: Pick<PlayableStep, 'type'>, { before, after,
   return type === 'co_light' ? !now.colorOverlay.needsReload : wasNeeded
 }
 
-/** Null when no step has such a flag. */
+/** Returns the steps without the reload flags of those that are ready. Null when no step has such a flag. */
 export function withoutReloadFlags(
   steps: readonly WorkflowStep[],
   isReady: (step: WorkflowStep) => boolean,

@@ -14,7 +14,7 @@ beforeEach(() => {
 
 /** Plays steps without times, such as `item hat`. */
 async function play(...steps: readonly string[]) {
-  host.watch()
+  host.startJournal()
   const run = host.executor.run({
     steps: steps.map((text, index) => {
       const [type = '', targetId = ''] = text.split(' ')
@@ -50,6 +50,6 @@ test('nothing follows lighting that failed', async () => {
 })
 
 test('what is gone from its tab is passed over, unless the step itself knows enough', async () => {
-  for (const tab of host.tabs.values()) for (const id of ['a', 'b', 'c', 'd']) tab.gone.add(id)
+  for (const tab of host.tabs.values()) for (const id of ['a', 'b', 'c', 'd']) tab.missing.add(id)
   expect(await play('expression a', 'item b', 'camera c', 'postfx d')).toEqual(['0 item b'])
 })

@@ -6,33 +6,33 @@ import { normalizedScript } from '../normalize.ts'
 import { isNumeric } from '../values.ts'
 import type { PlayableStep } from '../workflow-records.ts'
 
-/** Plays steps beside whatever is on stage, as the keys of cards do. */
+/** Plays steps beside a running workflow and without its checks, for the keyboard shortcuts of cards. */
 export class WorkflowExecutor {
   readonly #panel: Panel
-  /** Those that were stopped are gone from here while they still wait for VTube Studio. */
-  readonly #going = new Set<Show>()
+  /** Running shows. A stopped show is removed at once, even if it still waits for VTube Studio. */
+  readonly #runningShows = new Set<Show>()
 
   constructor(panel: Panel) {
     this.#panel = panel
   }
 
   get running(): boolean {
-    return this.#going.size > 0
+    return this.#runningShows.size > 0
   }
 
-  /** Settles when all that was begun has ended. A step that runs alone and throws lets this throw too. */
+  /** Plays the steps, and settles when all of them have ended. Throws when a step that must run alone throws. */
   async run({ steps }: { readonly steps: readonly PlayableStep[] }): Promise<void> {
     const show = new Show({ panel: this.#panel, script: normalizedScript({ steps }) })
-    this.#going.add(show)
-    show.signal.addEventListener('abort', () => this.#going.delete(show))
-    // Without a single time they follow each other
+    this.#runningShows.add(show)
+    show.signal.addEventListener('abort', () => this.#runningShows.delete(show))
+    // Without start times, steps run in groups: all up to the next wait together
     const play = steps.some(({ startMs }) => isNumeric(startMs)) ? runTimeline : playPhases
     await play(show, steps).finally(() => show.turn.abort())
   }
 
-  /** Starts nothing more. What VTube Studio does already goes on, but for the camera, whoever moves it. */
+  /** Starts no further steps, and stops the camera. What VTube Studio is already doing for other steps goes on. */
   stop(): void {
-    for (const show of this.#going) show.turn.abort()
+    for (const show of this.#runningShows) show.turn.abort()
     haltCamera(this.#panel)
   }
 }

@@ -1,4 +1,4 @@
-import { recordOf } from '../../../../../../shared/records.ts'
+import { filledText, firstFilledText, recordOf } from '../../../../../../shared/records.ts'
 import { errorText } from '../../../../../../shared/results.ts'
 import { i18n } from '../../../../services/i18n.ts'
 import { plainCopy } from '../../../../services/stored-record.ts'
@@ -6,35 +6,39 @@ import { inUserLanguage } from '../../../../services/user-language.ts'
 import { ItemSceneConfigProtocol } from '../../items/scenes/scene-config.ts'
 import type { Panel } from '../../panel.ts'
 import type { TabResource } from '../../resource.ts'
-import { filledText } from '../values.ts'
 import type { PlayableStep, WorkflowScript, WorkflowStep } from '../workflow-records.ts'
 
 export function isItemSceneStep({ type, targetType, moduleId }: Partial<PlayableStep>): boolean {
-  return filledText(type, targetType).trim().toLowerCase() === 'itemscene' || moduleId?.toLowerCase() === 'itemscenes'
+  return firstFilledText(type, targetType).toLowerCase() === 'itemscene' || moduleId?.toLowerCase() === 'itemscenes'
 }
 
-/** Colours stand in the step, and some scenes came with a package or from somebody else: the panel need not know them. */
-export function bringsItsTarget(step: Pick<WorkflowStep, 'type' | 'params' | 'meta'>): boolean {
+/**
+ * True when the step contains what it shows, such as model colours or an imported item scene. The panel needn't know
+ * it.
+ */
+export function containsTarget(step: Pick<WorkflowStep, 'type' | 'params' | 'meta'>): boolean {
   const { params, meta } = step
   if (step.type === 'modelStyle') return Array.isArray(recordOf(params.modelStyleSnapshot).groups)
   const isImported = isItemSceneStep(step) && meta.source === 'import' && !meta.missingResource
   return isImported || recordOf(params.itemSceneConfig).installReady === true
 }
 
-/** Made from a scene in the user's own VTube Studio. Steps of packages keep the scene that came with them. */
+/** True for a scene from the user's own VTube Studio. Steps from packages keep the scene that came with them. */
 export function isSourceBackedLocalItemSceneStep(step: PlayableStep): boolean {
   const { params = {}, meta = {} } = step
-  const source = filledText(meta.source, step.source).trim().toLowerCase()
+  const source = firstFilledText(meta.source, step.source).toLowerCase()
   const isShared = /official_|package|import/.test(source)
   const hasAsset = Boolean(params.itemSceneAssetId || params.assetId || meta.assetId)
   return step.enabled !== false && isItemSceneStep(step) && !hasAsset && !isShared
 }
 
 export function itemSceneStableKey({ targetId, resourceId, params, meta }: PlayableStep): string {
-  return filledText(targetId, resourceId, params?.sceneKey, meta?.sceneKey).trim()
+  return firstFilledText(targetId, resourceId, params?.sceneKey, meta?.sceneKey)
 }
 
-/** The workflow with the user's own scenes as they are now, or the workflow itself when there is nothing newer. */
+/**
+ * Returns the workflow with the current versions of the user's item scenes, or `script` itself when none has changed.
+ */
 export async function refreshSourceBackedItemSceneSteps(script: WorkflowScript, panel: Panel): Promise<WorkflowScript> {
   try {
     const items = panel.getTab('items')
@@ -48,11 +52,13 @@ export async function refreshSourceBackedItemSceneSteps(script: WorkflowScript, 
   }
 }
 
-/** Another scene that only looks alike must not take its place. */
+/**
+ * Returns the step with the current version of its scene. Scenes with another key are ignored, even if they look alike.
+ */
 function refreshedStep(step: WorkflowStep, resolve: (key: string) => TabResource | null): WorkflowStep {
   const key = isSourceBackedLocalItemSceneStep(step) ? itemSceneStableKey(step) : ''
   const scene = key ? resolve(key) : null
-  if (!scene || filledText(scene.raw?.sceneKey, scene.id).trim() !== key) return step
+  if (!scene || firstFilledText(scene.raw?.sceneKey, scene.id) !== key) return step
   const names = scene.name ? { targetName: scene.name, resourceName: scene.name, displayName: scene.name } : {}
   const source = filledText(scene.source, step.meta.source) || 'vts-item-scene'
   return {
@@ -68,17 +74,17 @@ export interface InvalidScene {
   readonly reason: string
 }
 
-/** Scenes that cannot be shown, found without touching VTube Studio. */
+/** Returns the item scenes that can't be shown, without asking VTube Studio. */
 export function preflightItemSceneSteps(steps: readonly PlayableStep[]): readonly InvalidScene[] {
   return steps
     .filter(step => step.enabled !== false && isItemSceneStep(step))
     .flatMap(step => {
-      const reason = faultOf(step)
+      const reason = problemOf(step)
       return reason === null ? [] : { step, reason }
     })
 }
 
-function faultOf(step: PlayableStep): string | null {
+function problemOf(step: PlayableStep): string | null {
   try {
     const { valid, reason } = ItemSceneConfigProtocol.validateRuntimeConfig(ItemSceneConfigProtocol.fromStep(step))
     return valid ? null : reason || 'Item Scene 配置格式不正确'
@@ -87,11 +93,11 @@ function faultOf(step: PlayableStep): string | null {
   }
 }
 
-/** For people. */
+/** Returns a message for the user that names the first invalid scene. */
 export function invalidScenesMessage([first, ...others]: readonly InvalidScene[]): string {
   const { targetName, name, targetId, resourceId, id }: Partial<PlayableStep> = first?.step ?? {}
   const scene = {
-    name: filledText(targetName, name, targetId, resourceId, id).trim() || i18n.t('workflow.unnamedScene'),
+    name: firstFilledText(targetName, name, targetId, resourceId, id) || i18n.t('workflow.unnamedScene'),
     reason: inUserLanguage(first?.reason ?? ''),
   }
   if (others.length === 0) return i18n.t('workflow.invalidScene', scene)

@@ -3,7 +3,7 @@ import type { Panel } from '../../panel.ts'
 import { normalizedScript } from '../normalize.ts'
 import { runnableSteps } from './runnable-steps.ts'
 
-/** Every background still needs a reload, and nothing else. */
+/** A panel in which backgrounds need a reload, and nothing else does. */
 const panel = {
   getTab: () => ({
     resolveWorkflowResource: () => null,
@@ -13,9 +13,11 @@ const panel = {
 } as unknown as Panel
 
 const step = (startMs: number, durationMs: number, members = {}) => ({ type: 'item', startMs, durationMs, ...members })
-const anew = { endsLighting: false, broughtUntilMs: 0 }
+const fromScratch = { turnsOffLighting: false, inEffectUntilMs: 0 }
 const stepsFrom = (playheadMs: number, ...steps: readonly object[]) =>
-  runnableSteps(panel, normalizedScript({ steps }), playheadMs, anew).filter(({ id }) => id !== '__timeline_tail_wait')
+  runnableSteps(panel, normalizedScript({ steps }), playheadMs, fromScratch).filter(
+    ({ id }) => id !== '__timeline_tail_wait',
+  )
 const timesFrom = (playheadMs: number, ...steps: readonly object[]) =>
   stepsFrom(playheadMs, ...steps).map(({ startMs }) => startMs)
 
@@ -67,8 +69,8 @@ test.each([
   const tab = { resolveWorkflowResource: () => ({ raw }), getWorkflowExecutionStrategy: () => null }
   const script = normalizedScript({ steps: [step(0, 9000, { targetId: 'smile' })] })
   const steps = runnableSteps({ getTab: () => tab } as unknown as Panel, script, 5000, {
-    ...anew,
-    broughtUntilMs: 5000,
+    ...fromScratch,
+    inEffectUntilMs: 5000,
   })
   expect(steps.slice(0, -1).map(({ startMs }) => startMs)).toEqual(times)
 })

@@ -6,67 +6,73 @@ import { arrangement } from '../step-types.ts'
 import { stepLength, timelineEndMs } from '../timeline-model.ts'
 import type { WorkflowScript, WorkflowStep } from '../workflow-records.ts'
 
-/** Beyond it, each further looping step repeats only once. */
-const mostEntries = 500
+/** Maximum number of steps in a run. Beyond it, each further looping step repeats only once. */
+const maxSteps = 500
 
-export interface Beginning {
-  /** The lighting of the last show is still on. */
-  readonly endsLighting: boolean
-  /** The steps before this time have had their effect. */
-  readonly broughtUntilMs: number
+export interface RunStart {
+  /** True when the lighting of the last run is still on and has to be turned off. */
+  readonly turnsOffLighting: boolean
+  /** Steps before this time still have their effect from the last run. */
+  readonly inEffectUntilMs: number
 }
 
-/** What is left of the timeline from the playhead on. Its times begin there, and a wait at its end lets music finish. */
+/**
+ * Returns the steps from the playhead on, with start times counted from the playhead. A wait at the end lets the music
+ * finish.
+ */
 export function runnableSteps(
   panel: Panel,
   script: WorkflowScript,
   playheadMs: number,
-  { endsLighting, broughtUntilMs }: Beginning,
+  { turnsOffLighting, inEffectUntilMs }: RunStart,
 ): readonly WorkflowStep[] {
   const endMs = timelineEndMs(script)
   const entries: WorkflowStep[] = []
   for (const step of script.steps) {
-    const live = normalizeRuntimeStep(panel, step)
-    entries.push(live)
-    for (const repeat of repeatsOf(live, Math.max(endMs, playheadMs), mostEntries - entries.length))
+    const current = normalizeRuntimeStep(panel, step)
+    entries.push(current)
+    for (const repeat of repeatsOf(current, Math.max(endMs, playheadMs), maxSteps - entries.length))
       entries.push(repeat)
   }
-  if (endsLighting) entries.push(lightingOff(script))
+  if (turnsOffLighting) entries.push(lightingOff(script))
   if (endMs > playheadMs) entries.push(tailWait(endMs))
   return entries
     .filter(step => step.enabled && isAhead(step, playheadMs))
-    .filter(step => step.startMs >= Math.min(broughtUntilMs, playheadMs) || !isStillThere(panel, step))
+    .filter(step => step.startMs >= Math.min(inEffectUntilMs, playheadMs) || !isStillThere(panel, step))
     .map(step => ({ ...step, startMs: Math.max(0, step.startMs - playheadMs) }))
 }
 
-/** Steps that run at the playhead already start at once. */
+/** True for steps after the playhead, and for steps under the playhead, which start at once. */
 function isAhead(step: WorkflowStep, playheadMs: number): boolean {
   return step.startMs >= playheadMs || step.startMs + stepLength(step) > playheadMs
 }
 
-/** To run it once more would undo or double it. Its user may have taken it off by hand since. */
+/**
+ * True when the step's expression or item is still shown. Running the step again would turn the expression off, or load
+ * the item twice.
+ */
 function isStillThere(panel: Panel, step: WorkflowStep): boolean {
   if (step.moduleId !== 'expressions' && step.moduleId !== 'items') return false
   const { type, active, loadedCount } = recordOf(resourceOf(panel, step)?.raw)
   return loadedCount !== 0 && (type !== 'ToggleExpression' || active === true)
 }
 
-/** The further times at which a step fires: at its end, or after each of its lengths. */
-function* repeatsOf(step: WorkflowStep, horizon: number, room: number): Generator<WorkflowStep> {
+/** Yields the repetitions of a step: one at its end, and for a loop one after each length until `untilMs`. */
+function* repeatsOf(step: WorkflowStep, untilMs: number, maxRepeats: number): Generator<WorkflowStep> {
   if (!step.enabled || step.type === 'wait' || step.type === 'manual') return
   const length = stepLength(step)
   const end = step.startMs + length
   if (step.retriggerAtEnd) yield { ...step, startMs: end, _runtimeDuplicate: 'end' }
   if (!step.loopTrigger) return
-  let left = step.retriggerAtEnd ? room - 1 : room
-  for (let startMs = step.retriggerAtEnd ? end + length : end; startMs <= horizon; startMs += length) {
+  let remaining = step.retriggerAtEnd ? maxRepeats - 1 : maxRepeats
+  for (let startMs = step.retriggerAtEnd ? end + length : end; startMs <= untilMs; startMs += length) {
     yield { ...step, startMs, _runtimeDuplicate: 'loop' }
-    left -= 1
-    if (left < 0) return
+    remaining -= 1
+    if (remaining < 0) return
   }
 }
 
-/** What the step needs now; the flags that were stored with it may be out of date. */
+/** Returns the step with the reload and delays that it needs now. Those that are stored with it may be out of date. */
 function normalizeRuntimeStep(panel: Panel, step: WorkflowStep): WorkflowStep {
   const resource = resourceOf(panel, step, step.targetType || step.type)
   const strategy = strategyFor(panel, step, resource)
@@ -81,7 +87,7 @@ function normalizeRuntimeStep(panel: Panel, step: WorkflowStep): WorkflowStep {
   }
 }
 
-/** Takes away what the last show has left, once all else of this one has begun. */
+/** Returns a step that turns off the lighting of the last run, after all other steps have started. */
 function lightingOff({ steps }: WorkflowScript): WorkflowStep {
   const off = normalizedStep({
     id: '__runtime_cleanup_color_overlay',

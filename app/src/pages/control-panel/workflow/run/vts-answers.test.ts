@@ -19,10 +19,10 @@ test.each([
   ['does not let it in', [question, no], false, ['warning click "Allow"', 'warning refused']],
   ['asks in vain', [question], false, ['warning click "Allow"']],
   ['stays silent', [silence], false, ['warning silent']],
-])('a show waits for a VTube Studio that %s', async (_what, answers, expected, told) => {
+])('a show waits for a VTube Studio that %s', async (_what, answers, expected, shown) => {
   bridge.reset({ cpGetCurrentModel: answers, checkVtsRunning: { success: true, vts_running: true } })
   const answering = vtsAnswers(new AbortController().signal)
   await vi.runAllTimersAsync()
   expect(await answering).toBe(expected)
-  expect(bridge.journal.filter(entry => entry.startsWith('warning'))).toEqual(told)
+  expect(bridge.journal.filter(entry => entry.startsWith('warning'))).toEqual(shown)
 })

@@ -5,31 +5,43 @@ import { i18n } from '../../../../services/i18n.ts'
 import { isVtsClosed } from '../../../../services/late-answer.ts'
 import { reasonOf } from '../../../../services/user-language.ts'
 import { warnOfVts } from '../../../../stage/vts-warning.ts'
+import { showWarning } from '../../../../utils/toast.ts'
 
-/** VTube Studio may be silent for that long over a change of its lighting, or a large model. */
-const patienceMs = 30_000
-/** The user has to find the question in VTube Studio whether the launcher may come in. */
-const questionMs = 120_000
-const lookAgainMs = 500
+/** VTube Studio may not answer for this long while it changes its lighting or loads a large model. */
+const timeoutMs = 30_000
+/** Time for the user to find VTube Studio's question whether the launcher may connect. */
+const permissionTimeoutMs = 120_000
+const retryMs = 500
 
-/** A show that nobody would see is not to begin. False when VTube Studio does not answer, and the user knows it. */
+/** Waits until VTube Studio answers. False when it doesn't, after the user has been told. */
 export async function vtsAnswers(signal: AbortSignal): Promise<boolean> {
   const began = Date.now()
-  let isAsked = false
+  let hasAsked = false
   while (!signal.aborted) {
     const answer = await apiService.cpGetCurrentModel()
-    // A show may bring the first model itself
+    // Without a model the run can begin too: one of its steps may load a model
     if (answer.success || isNobodyOnStage(answer)) return true
     const isClosed = await isVtsClosed()
-    const asksNow = !isClosed && answer.reason === 'permission_asked'
-    if (!isAsked && asksNow) warnOfVts(reasonOf(answer))
-    isAsked ||= asksNow
-    const isLate = Date.now() > began + (isAsked ? questionMs : patienceMs)
-    if (isClosed || isLate || !(asksNow || isConnectionLost(answer))) {
-      if (!asksNow) warnOfVts(isClosed ? i18n.t('workflow.vtsClosed') : reasonOf(answer))
+    const asksPermission = !isClosed && answer.reason === 'permission_asked'
+    if (!hasAsked && asksPermission) warnOfVts(reasonOf(answer))
+    hasAsked ||= asksPermission
+    const isLate = Date.now() > began + (hasAsked ? permissionTimeoutMs : timeoutMs)
+    if (isClosed || isLate || !(asksPermission || isConnectionLost(answer))) {
+      if (!asksPermission) warnOfVts(isClosed ? i18n.t('workflow.vtsClosed') : reasonOf(answer))
       return false
     }
-    await waitFor(lookAgainMs, signal)
+    await waitFor(retryMs, signal)
   }
   return false
+}
+
+/**
+ * True when one of VTube Studio's own windows is open, which blocks items, hotkeys, effects and models. The user is
+ * then told what to close. False when VTube Studio doesn't answer.
+ */
+export async function isWindowOpenInVts(): Promise<boolean> {
+  const answer = await apiService.cpGetItems(false)
+  const isOpen = answer.success && answer.canLoadItemsRightNow === false
+  if (isOpen) showWarning(i18n.t('workflow.vtsWindowOpen'))
+  return isOpen
 }

@@ -3,12 +3,12 @@ import { classMap } from 'lit-html/directives/class-map.js'
 import { icon } from '../../../../components/icon.ts'
 import { i18n } from '../../../../services/i18n.ts'
 import { type Clip, lengthOf } from '../clips/clip.ts'
-import { moduleIcon, workflowModuleLabel } from '../editor/step-display.ts'
+import { moduleIcon, skipReasonOf, workflowModuleLabel } from '../editor/step-display.ts'
 import type { WorkflowHost } from '../host.ts'
 import { formatMs } from '../timeline-model.ts'
 import type { WorkflowAudioClip, WorkflowStep } from '../workflow-records.ts'
-import type { DrawnClip } from './picture.ts'
-import { barHeights, highestBar, wavePath } from './wave.ts'
+import type { DrawnClip } from './timeline-layout.ts'
+import { barHeights, maxBarHeight, wavePath } from './wave.ts'
 
 const compactBelow = 136
 const musicColor = '#2563eb'
@@ -19,7 +19,7 @@ export function clipView(host: WorkflowHost, drawn: DrawnClip): TemplateResult {
 }
 
 function stepClip(host: WorkflowHost, drawn: DrawnClip, step: WorkflowStep): TemplateResult {
-  const { name, icon: sign, color, missing, needsReload } = host._resolveStepDisplay(step)
+  const { name, icon: glyph, color, missing, needsReload } = host._resolveStepDisplay(step)
   const isResizable = !host._stepHasFixedDuration(step)
   const classes = {
     ...statesOf(host, drawn),
@@ -29,13 +29,14 @@ function stepClip(host: WorkflowHost, drawn: DrawnClip, step: WorkflowStep): Tem
     missing,
     'needs-reload': needsReload,
   }
-  const picture = missing ? icon('triangle-alert', sign) : moduleIcon(step.moduleId, sign)
+  const skipReason = skipReasonOf(step)
+  const clipIcon = missing ? icon('triangle-alert', glyph) : moduleIcon(step.moduleId, glyph)
   return html`
     <div class="cp-wf-timeline-clip cp-wf-step-row ${classMap(classes)}" data-step-id=${step.id} data-clip-kind="step"
       data-module-id=${step.moduleId} data-step-type=${step.type} style=${styleOf(drawn, color)}>
       ${isResizable ? edge('left', 'workflow.resizeStartTitle') : nothing}
-      <div class="cp-wf-clip-name" title=${missing ? `${name} · ${i18n.t('workflow.missingRuntimeSkip')}` : name}>${picture}<span>${name}</span></div>
-      <div class="cp-wf-clip-module">${missing ? i18n.t('workflow.missingResource') : workflowModuleLabel(step.moduleId, step.moduleLabel)}</div>
+      <div class="cp-wf-clip-name" title=${missing ? `${name} · ${i18n.t(skipReason.sentence)}` : name}>${clipIcon}<span>${name}</span></div>
+      <div class="cp-wf-clip-module">${missing ? i18n.t(skipReason.name) : workflowModuleLabel(step.moduleId, step.moduleLabel)}</div>
       <div class="cp-wf-clip-time">${timesOf(drawn.clip)}</div>
       <div class="cp-wf-clip-actions">
         ${button('cp-wf-step-config', { stepId: step.id }, 'workflow.editStep', icon('settings', '⚙'))}
@@ -78,17 +79,20 @@ function edge(side: 'left' | 'right', title: string): TemplateResult {
   return html`<span class="cp-wf-clip-resize cp-wf-clip-resize-${side}" data-resize-edge=${side} title=${i18n.t(title)}></span>`
 }
 
-/** The keyboard has keys of its own for them, instead of two stops for each clip. */
+/**
+ * Renders a button of a clip. Tab skips the button, because the keyboard has its own keys for editing and deleting
+ * clips.
+ */
 function button(
   className: string,
   { stepId, audioId }: { readonly stepId?: string; readonly audioId?: string },
   title: string,
-  sign: TemplateResult,
+  glyph: TemplateResult,
 ): TemplateResult {
   const text = i18n.t(title)
   return html`
     <button class="cp-action-btn ${className}" type="button" tabindex="-1" title=${text} aria-label=${text}
-      data-step-id=${stepId ?? nothing} data-audio-id=${audioId ?? nothing}>${sign}</button>
+      data-step-id=${stepId ?? nothing} data-audio-id=${audioId ?? nothing}>${glyph}</button>
   `
 }
 
@@ -105,7 +109,7 @@ function timesOf(clip: Clip): string {
 function waveform(clip: WorkflowAudioClip, width: number): TemplateResult {
   const { path, count } = waveOf(clip, width)
   return html`
-    <svg class="cp-wf-waveform" viewBox="0 0 ${count} ${highestBar}" preserveAspectRatio="none" aria-hidden="true">
+    <svg class="cp-wf-waveform" viewBox="0 0 ${count} ${maxBarHeight}" preserveAspectRatio="none" aria-hidden="true">
       ${svg`<path d=${path}></path>`}
     </svg>
   `
@@ -117,7 +121,10 @@ interface Wave {
   readonly path: string
 }
 
-/** Thousands of bars are not put together again for each frame. */
+/**
+ * Waveform paths of clips that were drawn before. Clips are drawn with each frame of a drag, and a path has up to 1600
+ * bars.
+ */
 const waves = new WeakMap<WorkflowAudioClip['waveform'], Wave>()
 
 function waveOf(clip: WorkflowAudioClip, width: number): Wave {

@@ -2,7 +2,7 @@ import { labelWidth, rulerHeight } from './geometry.ts'
 import { partOfStep, stepAtEdge } from './scroll-steps.ts'
 import type { WorkflowTimelineView } from './timeline.ts'
 
-/** Scrolls on while something is dragged to the edge of the view. */
+/** Scrolls the timeline while the user drags something to the edge of the view. */
 export class EdgeScroll {
   readonly #timeline: WorkflowTimelineView
   #frame = 0
@@ -11,13 +11,16 @@ export class EdgeScroll {
     this.#timeline = timeline
   }
 
-  /** `onScroll`: what is dragged lies elsewhere now, although the pointer rests. */
-  approach({ clientX, clientY }: PointerEvent, onScroll: () => void): void {
-    this.leave()
+  /**
+   * Scrolls by one step when the pointer is near an edge. `onScroll` moves what is dragged along with the scrolled
+   * content.
+   */
+  scrollNearEdge({ clientX, clientY }: PointerEvent, onScroll: () => void): void {
+    this.stop()
     const { box } = this.#timeline
     if (!box) return
     const { left, top, right, bottom } = box.getBoundingClientRect()
-    // Upwards and downwards only beyond the lanes, or a clip on the lowest one could not be moved along it
+    // Vertically only beyond the lanes: otherwise a clip couldn't be dragged along the lowest lane
     const steps = [stepAtEdge(clientX, left + labelWidth, right, 48), stepAtEdge(clientY, top + rulerHeight, bottom, 0)]
     if (steps.every(step => step === 0)) return
     const since = performance.now()
@@ -29,7 +32,7 @@ export class EdgeScroll {
     })
   }
 
-  leave(): void {
+  stop(): void {
     cancelAnimationFrame(this.#frame)
   }
 }

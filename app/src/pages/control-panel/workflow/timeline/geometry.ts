@@ -3,7 +3,7 @@ import { type Clip, lengthOf } from '../clips/clip.ts'
 import { WORKFLOW_TIMELINE_DEFAULT_PX_PER_MS } from '../ui-keys.ts'
 import { numberOr } from '../values.ts'
 
-/** Pixels of the timeline. Its scale is pixels per millisecond. The style sheet knows these three, too. */
+/** Sizes in pixels, which `workflow.css` repeats. In all functions `scale` means pixels per millisecond. */
 export const labelWidth = 86
 export const rulerHeight = 28
 const clipMargin = 8
@@ -14,7 +14,7 @@ export function boundedScale(scale: unknown): number {
   return clamp(numberOr(scale, 0) || WORKFLOW_TIMELINE_DEFAULT_PX_PER_MS, ...scaleBounds)
 }
 
-/** After one notch of the wheel. Null at the bounds, where nothing changes. */
+/** Returns the scale after one notch of the mouse wheel. Null when it is at its limit. */
 export function zoomedScale(scale: number, wheelDelta: number): number | null {
   const zoomed = clamp(scale * (wheelDelta < 0 ? 1.12 : 0.88), ...scaleBounds)
   return Math.abs(zoomed - scale) < 0.001 ? null : zoomed
@@ -46,19 +46,19 @@ export function tickSpacingOf(scale: number): number {
   return scale >= 0.08 ? 1000 : 5000
 }
 
-/** Along its lane. */
+/** Horizontal position and width on a lane, in pixels. */
 export interface Span {
   readonly left: number
   readonly width: number
 }
 
-export const narrowest = { step: 108, audio: 180 } as const
+export const minClipWidths = { step: 108, audio: 180 } as const
 
-export function spanOfClip(clip: Clip, scale: number, least: number = narrowest[clip.kind]): Span {
-  return { left: pixelsOf(clip.data.startMs, scale), width: Math.max(least, pixelsOf(lengthOf(clip), scale)) }
+export function spanOfClip(clip: Clip, scale: number, minWidth: number = minClipWidths[clip.kind]): Span {
+  return { left: pixelsOf(clip.data.startMs, scale), width: Math.max(minWidth, pixelsOf(lengthOf(clip), scale)) }
 }
 
-/** A part of the lanes, from their left and upper edge. */
+/** A rectangle on the lanes, in pixels from their top left corner. */
 export interface Frame {
   readonly left: number
   readonly top: number

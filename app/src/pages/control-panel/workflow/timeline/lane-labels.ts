@@ -2,7 +2,7 @@ import { i18n } from '../../../../services/i18n.ts'
 import { numberInName } from '../tracks.ts'
 import type { WorkflowTrack } from '../workflow-records.ts'
 
-/** Lanes that nobody has named are called in the user's language. */
+/** Returns the lane's name. Default names are shown in the user's language. */
 export function laneLabel(track: WorkflowTrack): string {
   const index = numberInName(track)
   return index === null ? track.label.trim() : numberedLabel(index)

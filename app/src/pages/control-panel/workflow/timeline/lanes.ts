@@ -19,14 +19,14 @@ export function addLane(host: EditingHost): void {
   host._renderWithScroll(true)
 }
 
-/** With all that lies on it, which cannot be brought back: so that is asked first. */
+/** Deletes a lane with its clips. Asks first unless the lane is empty, because this can't be undone. */
 export async function deleteLane(host: WorkflowHost, laneId: string): Promise<void> {
   const script = host._currentScript()
   const isEmpty = clipsOf(script).every(({ data }) => data.laneId !== laneId)
   if (!script) return
   if (ensureTracks(script).length < 2) return showWarning(i18n.t('workflow.keepOneTrack'))
   if (!isEmpty && !(await isWanted(host))) return
-  // The user has had time for other changes
+  // The clips may have changed while the question was open
   const clips = clipsOf(script).filter(({ data }) => data.laneId === laneId)
   removeClips(host, new Set(clips.map(keyOf)))
   host.store.updateScript(script.id, { tracks: script.tracks.filter(({ id }) => id !== laneId) })

@@ -6,55 +6,55 @@ import type { WorkflowScript } from '../workflow-records.ts'
 import { labelWidth, pixelsOf, type Span, spanOfClip } from './geometry.ts'
 import { partOfStep, stepMs, stepTowards } from './scroll-steps.ts'
 
-/** What the playhead stands on. */
-export interface PlayheadPlace {
-  /** Null while no timeline is on the page. */
+/** The timeline that the playhead belongs to. */
+export interface PlayheadTimeline {
+  /** The scrolling element. Null while the page shows no timeline. */
   readonly box: HTMLElement | null
-  /** The pointer holds something, so the view must stay. */
-  readonly isHeld: boolean
+  /** True while the user drags something. The view must not scroll then. */
+  readonly isDragging: boolean
 }
 
 interface StepClip extends Span {
   readonly element: HTMLElement
-  /** Its step comes when its time comes. */
+  /** True when a run reaches this step: it is enabled, its target exists, and VTube Studio answers. */
   readonly runs: boolean
 }
 
-/** Nobody reads a time that changes more often. */
-const readableMs = 100
+/** Interval at which the displayed time changes. A time that changes more often can't be read. */
+const timeTextIntervalMs = 100
 
-/** In pixels. Browsers lay out nothing longer. */
-const wayOfPlayhead = 33_000_000
+/** Length of the playhead's path in pixels: the longest that browsers lay out. */
+const pathLength = 33_000_000
 
 /**
- * Its moments are places. The browser shows another moment at next to no cost, but for another `translate` it would arrange
- * anew all that lies below.
+ * Returns a paused animation that moves the playhead by one pixel per millisecond. Setting its `currentTime` costs the
+ * browser almost nothing, while a new `translate` would lay out everything below the playhead again.
  */
-function wayOf(element: HTMLElement): Animation {
-  const places = { translate: ['0px', `${wayOfPlayhead}px`] }
-  const way = element.animate(places, { duration: wayOfPlayhead, fill: 'forwards' })
-  way.pause()
-  return way
+function pathAnimation(element: HTMLElement): Animation {
+  const keyframes = { translate: ['0px', `${pathLength}px`] }
+  const animation = element.animate(keyframes, { duration: pathLength, fill: 'forwards' })
+  animation.pause()
+  return animation
 }
 
-/** The playhead on the page. While a workflow plays it moves by itself, and the view goes after it. */
+/** Moves the playhead on the page while a workflow plays, and scrolls the timeline along with it. */
 export class Playhead {
   readonly #host: WorkflowHost
-  readonly #place: PlayheadPlace
+  readonly #timeline: PlayheadTimeline
   #isMoving = false
-  /** What the page shows of it, and the clips of steps that it can stand on. */
+  /** The playhead's element and its animation, and the clips of steps on the page. */
   #element: HTMLElement | null = null
-  #way: Animation | null = null
+  #animation: Animation | null = null
   #clips: readonly StepClip[] = []
-  /** Beyond its end nothing is drawn. */
+  /** Length of the timeline as it is drawn. The playhead stops there. */
   #endMs = 0
 
-  constructor(host: WorkflowHost, place: PlayheadPlace) {
+  constructor(host: WorkflowHost, timeline: PlayheadTimeline) {
     this.#host = host
-    this.#place = place
+    this.#timeline = timeline
   }
 
-  /** The workflow on the page is the one that plays. */
+  /** True when the workflow on the page is the one that plays. */
   get isPlaying(): boolean {
     const { _run: run, _workflowRunning } = this.#host
     return _workflowRunning && run?.script.id === this.#host._currentScript()?.id
@@ -65,54 +65,54 @@ export class Playhead {
     return lengthOr(this.isPlaying ? run?.playheadMs : this.#host._currentScript()?.playheadMs)
   }
 
-  /** After each drawing. */
+  /** Updates the playhead after each drawing of the timeline. */
   show(): void {
-    const { box } = this.#place
+    const { box } = this.#timeline
     const script = this.#host._currentScript()
     const element = box?.querySelector<HTMLElement>('.cp-wf-playhead') ?? null
     if (element !== this.#element) {
-      this.forget()
-      this.#way = element && wayOf(element)
+      this.release()
+      this.#animation = element && pathAnimation(element)
     }
     this.#element = element
     this.#clips = box ? this.#clipsOnPage(box, script) : []
     this.#endMs = timelineDurationMs(script)
     this.#move()
-    if (this.isPlaying && !this.#isMoving) this.#goOn(performance.now())
+    if (this.isPlaying && !this.#isMoving) this.#scheduleMove(performance.now())
   }
 
-  /** The page shows it no more. */
-  forget(): void {
-    // One that only pauses would hold the page that it was on
-    this.#way?.cancel()
+  /** Releases the elements after the timeline was removed from the page. */
+  release(): void {
+    // A paused animation would keep the removed page in memory
+    this.#animation?.cancel()
     this.#element = null
-    this.#way = null
+    this.#animation = null
     this.#clips = []
   }
 
-  /** Nothing else on the page changes while a workflow plays, except where a step begins or ends. */
+  /** Moves the playhead to its current time, and marks the steps under it. */
   #move(): void {
-    const [element, way] = [this.#element, this.#way]
-    if (!element || !way) return
+    const [element, animation] = [this.#element, this.#animation]
+    if (!element || !animation) return
     const timeMs = Math.min(this.timeMs, this.#endMs)
     const x = labelWidth + pixelsOf(timeMs, this.#host._timelineScale())
-    if (way.currentTime !== x) way.currentTime = x
-    this.#tell(element, this.isPlaying ? timeMs - (timeMs % readableMs) : timeMs)
-    this.#light(timeMs)
+    if (animation.currentTime !== x) animation.currentTime = x
+    this.#showTime(element, this.isPlaying ? timeMs - (timeMs % timeTextIntervalMs) : timeMs)
+    this.#markRunningClips(timeMs)
   }
 
-  #tell(element: HTMLElement, timeMs: number): void {
+  #showTime(element: HTMLElement, timeMs: number): void {
     const text = formatMs(timeMs)
     if (element.ariaValueText === text) return
     element.ariaValueNow = String(Math.round(timeMs))
     element.ariaValueText = text
-    // Another text in the same node: a new one would have the browser look for more that changes with it
+    // Changes the text of the existing node: a new node would make the browser recalculate more styles
     const label = element.querySelector('.cp-wf-playhead-time')?.firstChild
     if (label) label.nodeValue = text
   }
 
-  /** As long as the playhead is on the clip as it is drawn, however soon VTube Studio has taken the step. */
-  #light(timeMs: number): void {
+  /** Marks the clips under the playhead as running, even when VTube Studio has finished their steps already. */
+  #markRunningClips(timeMs: number): void {
     const { isPlaying } = this
     const x = pixelsOf(timeMs, this.#host._timelineScale())
     for (const { element, runs, left, width } of this.#clips) {
@@ -126,12 +126,12 @@ export class Playhead {
     return [...box.querySelectorAll<HTMLElement>('[data-clip-kind="step"]')].flatMap(element => {
       const step = steps.get(element.dataset.stepId ?? '')
       if (!step) return []
-      const runs = step.enabled && !this.#host._resolveStepDisplay(step).missing
+      const runs = step.enabled && !this.#host.cp.isVtsLost && !this.#host._resolveStepDisplay(step).missing
       return { element, runs, ...spanOfClip({ kind: 'step', data: step }, scale) }
     })
   }
 
-  /** By the user's hand. Stored when it is let go. */
+  /** Moves the playhead to where the user drags it. `save` stores its time when the drag ends. */
   moveTo(timeMs: number): void {
     const script = this.#host._currentScript()
     if (!script) return
@@ -145,48 +145,50 @@ export class Playhead {
     const script = this.#host._currentScript()
     if (!script) return
     this.#host.store.updateScript(script.id, { playheadMs: script.playheadMs })
-    // The Run button tells from where it plays
+    // The title of the Run button says where the next run starts
     this.#host._syncStepState()
   }
 
-  /** Thirty times a second: each time costs what a game and a live scene beside it could use. */
-  #goOn(last: number): void {
+  /**
+   * Moves the playhead thirty times a second. More would take computing power from VTube Studio and the user's game.
+   */
+  #scheduleMove(last: number): void {
     this.#isMoving = true
     setTimeout(() => {
       this.#isMoving = false
       if (!this.#element?.isConnected) return
       if (!this.isPlaying) {
         this.#move()
-        return this.#rest()
+        return this.#scrollToStart()
       }
       const now = performance.now()
       this.follow(now - last)
       this.#move()
-      this.#goOn(now)
+      this.#scheduleMove(now)
     }, stepMs)
   }
 
-  /** After the end of a show it stands at the beginning again, which may be far away. */
-  #rest(): void {
-    const { box, isHeld } = this.#place
-    if (this.timeMs === 0 && !isHeld) box?.scrollTo({ left: 0, behavior: 'smooth' })
+  /** Scrolls back to the start of the timeline when the workflow has played to its end. */
+  #scrollToStart(): void {
+    const { box, isDragging } = this.#timeline
+    if (this.timeMs === 0 && !isDragging) box?.scrollTo({ left: 0, behavior: 'smooth' })
   }
 
-  /** How far the view has to be scrolled to show it. */
-  viewWithIt({ scrollLeft, clientWidth }: HTMLElement): number {
+  /** Returns the scroll position at which the playhead is in view. */
+  scrollLeftToShow({ scrollLeft, clientWidth }: HTMLElement): number {
     const isSeen = this.#x >= scrollLeft + labelWidth && this.#x < scrollLeft + clientWidth
     return isSeen ? scrollLeft : Math.max(0, this.#x - 120)
   }
 
-  /** From the left edge of what can be scrolled. */
+  /** Pixels from the left edge of the scrolled content to the playhead. */
   get #x(): number {
     return labelWidth + pixelsOf(this.timeMs, this.#host._timelineScale())
   }
 
-  /** Brings the playhead back into view, as far as the elapsed time allows. */
+  /** Scrolls towards the playhead, as far as the elapsed time allows. */
   follow(elapsedMs: number): void {
-    const { box, isHeld } = this.#place
-    if (!box || isHeld) return
+    const { box, isDragging } = this.#timeline
+    if (!box || isDragging) return
     const { scrollLeft, clientWidth: width } = box
     const x = this.#x
     const step = partOfStep(stepTowards({ x, scrollLeft, width }), elapsedMs)

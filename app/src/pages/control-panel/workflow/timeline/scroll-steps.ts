@@ -1,36 +1,43 @@
 import { clamp } from '../../../../../../shared/numbers.ts'
 
-/** Milliseconds of one step. At other times the way is shorter or longer. */
+/** Milliseconds of one scroll step. `partOfStep` gives the distance for other intervals. */
 export const stepMs = 33
 
-/** A view and a place in it, in pixels of its content. */
-interface Place {
+/** A position in the scrolled content, and the visible part of that content. In pixels. */
+interface ScrolledPosition {
   readonly x: number
   readonly scrollLeft: number
   readonly width: number
 }
 
-/** How far the view follows the playhead in one step: gently, unless it is out of sight altogether. */
-export function stepTowards({ x, scrollLeft, width }: Place): number {
+/**
+ * Returns how far the view scrolls towards the playhead in one step: slowly near its edges, all the way when the
+ * playhead is far out of view.
+ */
+export function stepTowards({ x, scrollLeft, width }: ScrolledPosition): number {
   const [beyond, before] = [x - (scrollLeft + width - 140), scrollLeft + 120 - x]
   if (beyond > width || before > width) return x - 120 - scrollLeft
-  if (beyond > 0) return gentle(beyond)
-  return before > 0 ? -gentle(before) : 0
+  if (beyond > 0) return slowStep(beyond)
+  return before > 0 ? -slowStep(before) : 0
 }
 
-/** The same where something is dragged to an edge, or beyond it. `zone`: how near that is. */
-export function stepAtEdge(place: number, from: number, to: number, zone: number): number {
-  if (place > to - zone) return gentle(place - (to - zone))
-  return place < from + zone ? -gentle(from + zone - place) : 0
+/**
+ * Returns how far the view scrolls in one step when something is dragged to within `zone` pixels of its edge, or
+ * beyond.
+ */
+export function stepAtEdge(position: number, from: number, to: number, zone: number): number {
+  if (position > to - zone) return slowStep(position - (to - zone))
+  return position < from + zone ? -slowStep(from + zone - position) : 0
 }
 
-function gentle(overflow: number): number {
+function slowStep(overflow: number): number {
   return clamp(overflow * 0.18, 2, 36)
 }
 
 /**
- * Whole pixels, since browsers drop the rest. After a pause the view does not leap. A frame counts from its beginning,
- * which can lie before the event that asked for it: the view still goes on.
+ * Returns how many pixels to scroll after `elapsedMs`. At least one, because browsers drop fractions, and because a
+ * frame's timestamp can lie before the event that requested the frame. At most three steps, so that the view doesn't
+ * jump after a pause.
  */
 export function partOfStep(step: number, elapsedMs: number): number {
   const part = step * clamp(elapsedMs / stepMs, 0.01, 3)

@@ -1,15 +1,18 @@
-import { followPointer, type Grip } from '../../../../utils/follow-pointer.ts'
+import { followPointer, type PointerDrag } from '../../../../utils/follow-pointer.ts'
 import type { CPResource } from '../../resource.ts'
 import { clipKeyFromEl } from '../clips/selection.ts'
-import type { ClipPlace } from '../host.ts'
+import type { ClipPosition } from '../host.ts'
 import { workflowReadDropPayload } from '../materials/drag-data.ts'
-import { type Edge, gripClips, gripEdge, gripFrame, gripPlayhead } from './grips.ts'
 import type { WorkflowTimelineView } from './timeline.ts'
+import { dragClips, dragEdge, dragFrame, dragPlayhead, type Edge } from './timeline-drags.ts'
 import { pressKey } from './timeline-keys.ts'
 
 const controls = 'button, input, select, textarea, a'
 
-/** Pointer, wheel and keys on the timeline. It listens at the box around it, whatever is drawn inside. */
+/**
+ * Handles the pointer, the wheel and keys on the timeline. It listens on the element around the timeline, which redraws
+ * don't replace.
+ */
 export class WorkflowTimelineController implements EventListenerObject {
   readonly #timeline: WorkflowTimelineView
 
@@ -25,49 +28,49 @@ export class WorkflowTimelineController implements EventListenerObject {
       event.preventDefault()
       timeline.zoom(event)
     } else if (event instanceof KeyboardEvent) pressKey(timeline, event)
-    else if (event instanceof DragEvent) this.#carry(event)
-    else if (event instanceof PointerEvent) this.#press(event)
-    else timeline.lookAgain()
+    else if (event instanceof DragEvent) this.#dragCard(event)
+    else if (event instanceof PointerEvent) this.#pressPointer(event)
+    else timeline.drawMissing()
   }
 
-  #press(press: PointerEvent): void {
+  #pressPointer(press: PointerEvent): void {
     const target = press.target as HTMLElement
     const { box } = this.#timeline
     if (press.button !== 0 || !box || target.closest(controls) || isScrollbar(press, box)) return
-    const grip = this.#gripAt(target, press)
-    if (grip) followPointer(press, box, grip)
+    const drag = this.#dragAt(target, press)
+    if (drag) followPointer(press, box, drag)
   }
 
-  #gripAt(target: HTMLElement, press: PointerEvent): Grip | null {
+  #dragAt(target: HTMLElement, press: PointerEvent): PointerDrag | null {
     const timeline = this.#timeline
-    if (target.closest('.cp-wf-playhead, .cp-wf-time-ruler')) return gripPlayhead(timeline)
+    if (target.closest('.cp-wf-playhead, .cp-wf-time-ruler')) return dragPlayhead(timeline)
     const clip = target.closest<HTMLElement>('[data-clip-kind]')
     const edge = target.closest<HTMLElement>('[data-resize-edge]')?.dataset.resizeEdge as Edge | undefined
-    if (clip?.dataset.stepId && edge) return gripEdge(timeline, press, clip.dataset.stepId, edge)
-    if (clip) return gripClips(timeline, press, clipKeyFromEl(clip))
-    return gripFrame(timeline, press)
+    if (clip?.dataset.stepId && edge) return dragEdge(timeline, press, clip.dataset.stepId, edge)
+    if (clip) return dragClips(timeline, press, clipKeyFromEl(clip))
+    return dragFrame(timeline, press)
   }
 
-  /** A card of another tab is dragged in. */
-  #carry(event: DragEvent): void {
+  /** Handles a card that the user drags in from the materials. */
+  #dragCard(event: DragEvent): void {
     const timeline = this.#timeline
     const resource = event.type === 'dragleave' ? null : this.#cardOf(event)
     if (resource) {
       event.preventDefault()
       event.stopPropagation()
       const point = timeline.pointOf(event)
-      const place = { laneId: timeline.laneAt(point), startMs: timeline.timeAt(point) }
-      if (event.type === 'drop') this.#drop(resource, place)
-      else timeline.hold({ kind: 'card', resource, place })
+      const position = { laneId: timeline.laneAt(point), startMs: timeline.timeAt(point) }
+      if (event.type === 'drop') this.#drop(resource, position)
+      else timeline.showDrag({ kind: 'card', resource, position })
       if (event.dataTransfer) event.dataTransfer.dropEffect = 'copy'
-    } else if (!timeline.box?.contains(event.relatedTarget as Node | null)) timeline.hold(null)
+    } else if (!timeline.box?.contains(event.relatedTarget as Node | null)) timeline.showDrag(null)
   }
 
-  #drop(resource: CPResource, place: ClipPlace): void {
+  #drop(resource: CPResource, position: ClipPosition): void {
     const { host } = this.#timeline
-    this.#timeline.hold(null)
+    this.#timeline.showDrag(null)
     host._dragWorkflowResource = null
-    host._addResourceToScript(resource, place)
+    host._addResourceToScript(resource, position)
   }
 
   #cardOf(event: DragEvent): CPResource | null {
@@ -75,7 +78,7 @@ export class WorkflowTimelineController implements EventListenerObject {
   }
 }
 
-/** A press on it belongs to the browser. */
+/** True when the pointer is on a scroll bar, which the browser handles itself. */
 function isScrollbar({ clientX, clientY }: PointerEvent, box: HTMLElement): boolean {
   const { left, top } = box.getBoundingClientRect()
   return clientX >= left + box.clientWidth || clientY >= top + box.clientHeight

@@ -1,4 +1,4 @@
-import { chosenClips, moveSelectedClips, placeClip } from '../clips/actions.ts'
+import { moveSelectedClips, placeClip, selectedClips } from '../clips/actions.ts'
 import { type Clip, clipsOf, keyOf } from '../clips/clip.ts'
 import { setSelected } from '../clips/selection.ts'
 import type { WorkflowHost } from '../host.ts'
@@ -15,15 +15,18 @@ const directions: Readonly<Partial<Record<string, Direction>>> = {
   ArrowDown: 'down',
 }
 
-/** Milliseconds that one press moves a clip or the playhead; with Shift, for the last touch. */
+/** Milliseconds by which an arrow key moves a clip or the playhead: alone, and with Shift. */
 const [stride, fineStride] = [100, 10]
 
-/** The arrows choose the next clip, and with Alt they move what is chosen. On the playhead they move the playhead. */
+/**
+ * Handles the arrow keys. They select the next clip, with Alt they move the selected clips, and while the playhead has
+ * the focus they move the playhead.
+ */
 export function pressKey(timeline: WorkflowTimelineView, event: KeyboardEvent): void {
   if (event.ctrlKey || event.metaKey) return
   const isOnPlayhead = (event.target as HTMLElement).matches('.cp-wf-playhead')
-  const isAnswered = isOnPlayhead ? pressOnPlayhead(timeline, event) : pressOnClips(timeline, event)
-  if (!isAnswered) return
+  const isHandled = isOnPlayhead ? pressOnPlayhead(timeline, event) : pressOnClips(timeline, event)
+  if (!isHandled) return
   event.preventDefault()
   event.stopPropagation()
 }
@@ -33,10 +36,10 @@ function pressOnClips(timeline: WorkflowTimelineView, event: KeyboardEvent): boo
   const to = directions[event.key]
   if (!to) return event.key === 'Enter' && !event.repeat && host._openEditor(host._selectedStepId)
   if (event.altKey) shift(host, event, to)
-  else choose(host, to)
-  // It may have left the view
-  const [chosen] = chosenClips(host)
-  if (chosen) timeline.reveal(chosen)
+  else selectNeighbour(host, to)
+  // The selected clip may be out of view now
+  const [selected] = selectedClips(host)
+  if (selected) timeline.reveal(selected)
   return true
 }
 
@@ -54,27 +57,30 @@ function pressOnPlayhead({ playhead }: WorkflowTimelineView, event: KeyboardEven
   return true
 }
 
-/** 0 for a direction that is none in time. */
+/** Returns by how many milliseconds the key moves something. 0 for up and down. */
 function strideOf({ shiftKey }: KeyboardEvent, to: Direction): number {
-  const signs = { left: -1, right: 1, up: 0, down: 0 }
-  return signs[to] * (shiftKey ? fineStride : stride)
+  const factors = { left: -1, right: 1, up: 0, down: 0 }
+  return factors[to] * (shiftKey ? fineStride : stride)
 }
 
-function choose(host: WorkflowHost, to: Direction): void {
-  const next = neighbourOf(host._currentScript(), chosenClips(host)[0] ?? null, to)
+function selectNeighbour(host: WorkflowHost, to: Direction): void {
+  const next = neighbourOf(host._currentScript(), selectedClips(host)[0] ?? null, to)
   if (next) setSelected(host, [keyOf(next)])
 }
 
-/** A single clip goes to the next lane; several keep theirs, as when they are dragged. */
+/** Moves a single selected clip to the next lane. Several clips keep their lanes, as in a drag. */
 function changeLane(host: WorkflowHost, to: 'up' | 'down'): void {
-  const [clip, ...others] = chosenClips(host)
+  const [clip, ...others] = selectedClips(host)
   const lanes = timelineLanes(host._currentScript())
   const lane = lanes[lanes.findIndex(({ id }) => id === clip?.data.laneId) + (to === 'up' ? -1 : 1)]
   if (!clip || !lane || others.length > 0) return
   placeClip(host, keyOf(clip), { laneId: lane.id, startMs: clip.data.startMs }, 'move')
 }
 
-/** On the same lane the one before or behind it, else the nearest in time on the next lane that has any. */
+/**
+ * Returns the next clip in a direction: on the same lane for left and right, else the nearest in time on the next lane
+ * with clips.
+ */
 function neighbourOf(script: WorkflowScript | null, clip: Clip | null, to: Direction): Clip | null {
   const clips = [...clipsOf(script)].sort((one, other) => one.data.startMs - other.data.startMs)
   if (!clip) return clips[0] ?? null

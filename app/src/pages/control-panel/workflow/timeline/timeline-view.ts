@@ -11,11 +11,14 @@ import { formatMs } from '../timeline-model.ts'
 import { clipView } from './clip-view.ts'
 import { type Frame, labelWidth, rulerHeight, type Span, zoomOf } from './geometry.ts'
 import { laneLabel } from './lane-labels.ts'
-import type { DrawnLane, InHand, TimelinePicture } from './picture.ts'
+import type { Dragged, DrawnLane, TimelineLayout } from './timeline-layout.ts'
 
-/** The playhead gets its place elsewhere: it moves more often than this is drawn. */
-export function timelineView(host: WorkflowHost, picture: TimelinePicture, inHand: InHand | null): TemplateResult {
-  const { scale, clipHeight, trackWidth, tickWidth, lanesHeight, lanes, above, below, isEmpty } = picture
+/**
+ * Renders the visible part of the timeline. `Playhead` positions the playhead, which moves more often than this is
+ * rendered.
+ */
+export function timelineView(host: WorkflowHost, layout: TimelineLayout, dragged: Dragged | null): TemplateResult {
+  const { scale, clipHeight, trackWidth, tickWidth, lanesHeight, lanes, above, below, isEmpty } = layout
   const count = host._selectedStepIds.size
   return html`
     <div class="cp-wf-timeline-wrap"
@@ -23,7 +26,7 @@ export function timelineView(host: WorkflowHost, picture: TimelinePicture, inHan
       <div class="cp-wf-timeline-canvas" style="width: ${trackWidth + labelWidth}px">
         <div class="cp-wf-selection-status" role="status" ?hidden=${count === 0}>${selectedCount(count)}</div>
         <div class="cp-wf-time-ruler" style="width: ${trackWidth}px">
-          ${picture.ticks.map(
+          ${layout.ticks.map(
             ({ left, timeMs }) =>
               html`<span class="cp-wf-time-tick" style="left: ${left}px">${formatMs(timeMs)}</span>`,
           )}
@@ -41,9 +44,9 @@ export function timelineView(host: WorkflowHost, picture: TimelinePicture, inHan
         ${isEmpty ? html`<p class="cp-wf-empty-hint">${i18n.t('workflow.emptySteps')}</p>` : nothing}
         <button class="btn btn-ghost btn-sm cp-wf-track-add-bottom" type="button" data-each-click
           title=${i18n.t('workflow.addTrack')}>
-          ${icon('plus', '＋')}${i18n.t('workflow.addTrackLabel', { index: picture.nextLaneNumber })}
+          ${icon('plus', '＋')}${i18n.t('workflow.addTrackLabel', { index: layout.nextLaneNumber })}
         </button>
-        ${inHand?.kind === 'frame' ? frameView(inHand.frame) : nothing}
+        ${dragged?.kind === 'frame' ? frameView(dragged.frame) : nothing}
       </div>
     </div>
   `
@@ -75,14 +78,14 @@ function laneView(host: WorkflowHost, { track, clips, isTarget, card }: DrawnLan
   `
 }
 
-/** A card of another tab on its way in. */
+/** Shows where a card that is dragged in from the materials would land. */
 function cardView({ left, width, resource }: Span & { readonly resource: CPResource }): TemplateResult {
   const { moduleId, type, name, id } = resource
-  const { icon: sign, color } = stepStyleOf(type)
+  const { icon: glyph, color } = stepStyleOf(type)
   return html`
     <div class="cp-wf-timeline-clip cp-wf-resource-drop-preview" aria-hidden="true" data-module-id=${moduleId}
       style="left: ${left}px; width: ${width}px; --wf-step-color: ${color}">
-      <div class="cp-wf-clip-name">${moduleIcon(moduleId, sign)}<span>${name || id}</span></div>
+      <div class="cp-wf-clip-name">${moduleIcon(moduleId, glyph)}<span>${name || id}</span></div>
       <div class="cp-wf-clip-time">${i18n.t('workflow.dropHere')}</div>
     </div>
   `

@@ -4,11 +4,11 @@ import type { Clip } from '../clips/clip.ts'
 import type { WorkflowHost } from '../host.ts'
 import { timelineLanes } from '../timeline-model.ts'
 import { type Frame, labelWidth, laneHeightOf, type Point, rulerHeight, spanOfClip, zoomedScale } from './geometry.ts'
-import { type InHand, timelinePicture } from './picture.ts'
 import { Playhead } from './playhead.ts'
+import { type Dragged, timelineLayout } from './timeline-layout.ts'
 import { timelineView } from './timeline-view.ts'
 
-/** Pixels beyond the view that are drawn, so that scrolling seldom has to. */
+/** Pixels that are rendered beyond the view, so that scrolling seldom has to render more. */
 const margin = { x: 300, y: 90 }
 const noMargin = { x: 0, y: 0 }
 
@@ -18,12 +18,12 @@ interface LongClip {
   readonly right: number
 }
 
-/** The timeline on the page. It is drawn as far as it is in view, with what the pointer holds at the moment. */
+/** Renders the visible part of the timeline, with what the user is dragging. */
 export class WorkflowTimelineView {
   readonly host: WorkflowHost
   readonly playhead: Playhead
   readonly #findBox: () => HTMLElement | null
-  #inHand: InHand | null = null
+  #dragged: Dragged | null = null
   #drawn: Frame | null = null
   #longClips: readonly LongClip[] = []
   #isOpening = false
@@ -34,36 +34,41 @@ export class WorkflowTimelineView {
     this.playhead = new Playhead(host, this)
   }
 
-  /** Null while the page shows no timeline. */
+  /** The scrolling element. Null while the page shows no timeline. */
   get box(): HTMLElement | null {
     return this.host._viewMode === 'timeline' ? this.#findBox() : null
   }
 
-  get inHand(): InHand | null {
-    return this.#inHand
+  get dragged(): Dragged | null {
+    return this.#dragged
   }
 
-  get isHeld(): boolean {
-    return this.#inHand !== null
+  get isDragging(): boolean {
+    return this.#dragged !== null
   }
 
-  hold(inHand: InHand | null): void {
-    this.#inHand = inHand
+  showDrag(dragged: Dragged | null): void {
+    this.#dragged = dragged
     this.draw()
   }
 
-  /** The next drawing brings the playhead into view: a workflow that has just been opened would look empty beyond its end. */
+  /**
+   * Scrolls the playhead into view with the next drawing. The old scroll position may lie beyond the end of a workflow
+   * that was just opened.
+   */
   openAtPlayhead(): void {
     this.#isOpening = true
   }
 
   draw(): void {
     const { box } = this
-    if (box) this.#drawAt(box, this.#isOpening ? this.playhead.viewWithIt(box) : box.scrollLeft)
-    else this.#forget()
+    if (box) this.#drawAt(box, this.#isOpening ? this.playhead.scrollLeftToShow(box) : box.scrollLeft)
+    else this.#release()
   }
 
-  /** Where the view is about to be. Drawn where it still is, all would be drawn once more. */
+  /**
+   * Draws the part of the timeline at `scrollLeft`, then scrolls there. Scrolling first would draw everything twice.
+   */
   #drawAt(box: HTMLElement, scrollLeft: number): void {
     this.#isOpening = false
     const isElsewhere = box.scrollLeft !== scrollLeft
@@ -71,43 +76,49 @@ export class WorkflowTimelineView {
     if (isElsewhere) box.scrollLeft = scrollLeft
   }
 
-  /** Whoever holds an element that has gone keeps all that stood around it in memory. */
-  #forget(): void {
+  /** Releases the removed elements, which would keep the whole removed page in memory. */
+  #release(): void {
     this.#longClips = []
-    this.playhead.forget()
+    this.playhead.release()
   }
 
-  /** As far as the frame goes. */
+  /** Draws the part of the timeline that lies in the frame. */
   #draw(box: HTMLElement, frame: Frame, scrollLeft: number): void {
     const { host } = this
     this.#drawn = frame
-    const picture = timelinePicture(host._currentScript(), host._timelineScale(), frame, this.#inHand)
-    render(timelineView(host, picture, this.#inHand), box)
+    const layout = timelineLayout(host._currentScript(), host._timelineScale(), frame, this.#dragged)
+    render(timelineView(host, layout, this.#dragged), box)
     this.#longClips = longClipsIn(box)
-    this.#holdTexts(scrollLeft)
+    this.#keepTextsInView(scrollLeft)
     this.playhead.show()
   }
 
-  /** The view has moved, or has another size. */
-  lookAgain(): void {
+  /** Draws the missing parts after the timeline was scrolled or resized. */
+  drawMissing(): void {
     const { box } = this
     const drawn = this.#drawn
     if (!box || !drawn) return
-    const seen = frameAround(box, noMargin)
+    const visible = frameAround(box, noMargin)
     const isDrawn =
-      seen.left >= drawn.left && seen.right <= drawn.right && seen.top >= drawn.top && seen.bottom <= drawn.bottom
-    if (isDrawn) this.#holdTexts(box.scrollLeft)
+      visible.left >= drawn.left &&
+      visible.right <= drawn.right &&
+      visible.top >= drawn.top &&
+      visible.bottom <= drawn.bottom
+    if (isDrawn) this.#keepTextsInView(box.scrollLeft)
     else this.draw()
   }
 
-  /** What a clip says stays in view when its beginning has left it. No other clip pays for that: it takes layers of its own. */
-  #holdTexts(from: number): void {
+  /**
+   * Keeps a clip's text in view while its left edge is scrolled out. Only these clips are sticky, since sticky texts
+   * take compositing layers.
+   */
+  #keepTextsInView(from: number): void {
     for (const { element, left, right } of this.#longClips) {
       element.classList.toggle('is-cut', left < from && from < right)
     }
   }
 
-  /** What is under the pointer stays there. */
+  /** Zooms by one notch of the mouse wheel. The time under the pointer stays there. */
   zoom(event: WheelEvent): void {
     const { box, host } = this
     const before = host._timelineScale()
@@ -119,9 +130,9 @@ export class WorkflowTimelineView {
     this.#drawAt(box, Math.max(0, box.scrollLeft + (x / before) * scale - x))
   }
 
-  // Places
+  // Positions
 
-  /** From the left and upper edge of the lanes. */
+  /** Returns the pointer's position in pixels from the top left corner of the lanes. */
   pointOf({ clientX, clientY }: { readonly clientX: number; readonly clientY: number }): Point {
     const { box } = this
     if (!box) return { x: 0, y: 0 }
@@ -133,34 +144,37 @@ export class WorkflowTimelineView {
     return Math.max(0, Math.round(x / this.host._timelineScale()))
   }
 
-  /** The nearest, where there is none. */
+  /** Returns the id of the lane at this position, or of the nearest lane. */
   laneAt({ y }: Point): string {
     const lanes = timelineLanes(this.host._currentScript())
     const index = Math.floor(y / laneHeightOf(this.host._timelineScale()))
     return lanes[clamp(index, 0, lanes.length - 1)]?.id ?? 'track_1'
   }
 
-  /** Scrolls as little as the clip needs to be seen. While it plays, the playhead leads the view along the time. */
+  /**
+   * Scrolls just far enough to show the clip. While the workflow plays it scrolls only vertically, because the view
+   * follows the playhead.
+   */
   reveal(clip: Clip): void {
     const { box, host } = this
-    if (!box || this.isHeld) return
+    if (!box || this.isDragging) return
     const scale = host._timelineScale()
     const laneHeight = laneHeightOf(scale)
     const lanes = timelineLanes(host._currentScript())
     const top = lanes.findIndex(({ id }) => id === clip.data.laneId) * laneHeight
     const { left, width } = spanOfClip(clip, scale)
-    const seen = frameAround(box, noMargin)
-    const way = {
-      left: this.playhead.isPlaying ? 0 : shortestWay(left, left + width, seen.left, seen.right),
-      top: shortestWay(top, top + laneHeight, seen.top, seen.bottom),
+    const visible = frameAround(box, noMargin)
+    const distance = {
+      left: this.playhead.isPlaying ? 0 : shortestScroll(left, left + width, visible.left, visible.right),
+      top: shortestScroll(top, top + laneHeight, visible.top, visible.bottom),
     }
-    if (way.left === 0 && way.top === 0) return
-    this.#draw(box, frameAlong(frameAround(box), way), box.scrollLeft)
-    box.scrollBy({ ...way, behavior: 'smooth' })
+    if (distance.left === 0 && distance.top === 0) return
+    this.#draw(box, frameAlong(frameAround(box), distance), box.scrollLeft)
+    box.scrollBy({ ...distance, behavior: 'smooth' })
   }
 }
 
-/** The text of a short one has no room to stay. */
+/** Returns the clips that are wide enough for a text that stays in view. */
 function longClipsIn(box: HTMLElement): readonly LongClip[] {
   return Array.from(box.querySelectorAll<HTMLElement>('.cp-wf-timeline-clip:not(.is-compact)'), element => {
     const left = Number.parseFloat(element.style.left)
@@ -168,7 +182,7 @@ function longClipsIn(box: HTMLElement): readonly LongClip[] {
   })
 }
 
-/** What the box shows of the lanes. */
+/** Returns the visible part of the lanes, extended by `beyond` pixels on each side. */
 function frameAround(box: HTMLElement, beyond: Point = margin, left = box.scrollLeft): Frame {
   const { scrollTop: top, clientWidth, clientHeight } = box
   return {
@@ -179,18 +193,24 @@ function frameAround(box: HTMLElement, beyond: Point = margin, left = box.scroll
   }
 }
 
-/** All that passes by on a way. Otherwise it would be drawn anew for each picture of it. */
-function frameAlong({ left, top, right, bottom }: Frame, way: { readonly left: number; readonly top: number }): Frame {
+/**
+ * Extends the frame by everything that a smooth scroll passes, so that it is drawn once and not with each animation
+ * frame.
+ */
+function frameAlong(
+  { left, top, right, bottom }: Frame,
+  distance: { readonly left: number; readonly top: number },
+): Frame {
   return {
-    left: Math.max(0, left + Math.min(0, way.left)),
-    top: Math.max(0, top + Math.min(0, way.top)),
-    right: right + Math.max(0, way.left),
-    bottom: bottom + Math.max(0, way.top),
+    left: Math.max(0, left + Math.min(0, distance.left)),
+    top: Math.max(0, top + Math.min(0, distance.top)),
+    right: right + Math.max(0, distance.left),
+    bottom: bottom + Math.max(0, distance.top),
   }
 }
 
-/** From a view to the beginning or end of what is out of it. */
-function shortestWay(from: number, to: number, seenFrom: number, seenTo: number): number {
+/** Returns the shortest distance to scroll until the range from `from` to `to` is in view. */
+function shortestScroll(from: number, to: number, seenFrom: number, seenTo: number): number {
   if (from < seenFrom || to - from > seenTo - seenFrom) return from - seenFrom
   return Math.max(0, to - seenTo)
 }

@@ -3,10 +3,10 @@ import type { WorkflowAudioClip } from '../workflow-records.ts'
 
 type Sound = Pick<WorkflowAudioClip, 'id' | 'name' | 'waveform'>
 
-/** Pixels of the highest bar. */
-export const highestBar = 50
+/** Height of the highest bar in pixels. */
+export const maxBarHeight = 50
 
-/** One bar for three pixels of the clip, as high as the music is loud there. */
+/** Returns the height of one bar per three pixels of the clip. Clips without waveform data get a made-up one. */
 export function barHeights({ id, name, waveform }: Sound, width: number): readonly number[] {
   const count = clamp(Math.round(width / 3), 96, 1600)
   const peakAt = (bar: number) => {
@@ -17,7 +17,7 @@ export function barHeights({ id, name, waveform }: Sound, width: number): readon
   return Array.from({ length: count }, (_, bar) => 12 + Math.round(clamp(peakAt(bar), 0.08, 1) * 38))
 }
 
-/** All bars as one drawing, each one unit wide with a gap behind it. */
+/** Returns all bars as one SVG path. Each bar is one unit wide, with the gap behind it. */
 export function wavePath(heights: readonly number[]): string {
-  return heights.map((height, bar) => `M${bar} ${(highestBar - height) / 2}h.67v${height}h-.67z`).join('')
+  return heights.map((height, bar) => `M${bar} ${(maxBarHeight - height) / 2}h.67v${height}h-.67z`).join('')
 }

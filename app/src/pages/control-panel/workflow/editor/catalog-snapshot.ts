@@ -1,0 +1,59 @@
+import { isNotLoaded } from '../../../../stage/strategies.ts'
+import type { Panel } from '../../panel.ts'
+import type { WorkflowCatalog } from '../catalog.ts'
+import { loadsOtherModel } from '../reload/steps-needing-reload.ts'
+import type { WorkflowStep } from '../workflow-records.ts'
+
+interface KnownResource {
+  readonly name: string
+  readonly requiresReload?: unknown
+}
+
+/**
+ * Caches the resources of the other tabs until the workflow tab is drawn again. Clips are drawn with each frame of a
+ * drag, and searching a thousand cards for each clip would take too long.
+ */
+export class CatalogSnapshot {
+  readonly #catalog: WorkflowCatalog
+  readonly #panel: Panel
+  readonly #modules = new Map<string, Map<string, KnownResource | null>>()
+  #loadsOtherModel = false
+
+  constructor(panel: Panel, catalog: WorkflowCatalog) {
+    this.#panel = panel
+    this.#catalog = catalog
+  }
+
+  resolveResource(moduleId: string, id: string, type: string): KnownResource | null {
+    const known = this.#modules.get(moduleId) ?? this.#loadModule(moduleId)
+    const key = `${type}:${id}`
+    let resource = known.get(key)
+    if (resource === undefined) {
+      // Some tabs also find a resource by ids that they don't list
+      resource = this.#catalog.resolveResource(moduleId, id, type)
+      known.set(key, resource)
+    }
+    return resource
+  }
+
+  /** False while the tab's list isn't loaded: a resource that wasn't found may still exist. */
+  isListLoaded(moduleId: string): boolean {
+    if (moduleId === 'expressions') return this.#panel._currentModelId !== null && !this.#loadsOtherModel
+    return !isNotLoaded(this.#panel, moduleId)
+  }
+
+  #loadModule(moduleId: string): Map<string, KnownResource | null> {
+    const listed = this.#catalog.getTab(moduleId)?.listWorkflowResources() ?? []
+    const known = new Map<string, KnownResource | null>(
+      listed.map(resource => [`${resource.type}:${resource.id}`, resource]),
+    )
+    this.#modules.set(moduleId, known)
+    return known
+  }
+
+  /** Clears the cache. `steps`: the steps that are drawn next. */
+  reset(steps: readonly WorkflowStep[]): void {
+    this.#modules.clear()
+    this.#loadsOtherModel = loadsOtherModel(this.#panel, steps)
+  }
+}

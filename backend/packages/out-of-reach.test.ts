@@ -1,0 +1,141 @@
+import { createHash } from 'node:crypto'
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
+import os from 'node:os'
+import path from 'node:path'
+import { zipSync } from 'fflate'
+import { afterAll, beforeEach, expect, test, vi } from 'vitest'
+import { importPackage } from './install.ts'
+import { earlierStoreFolders } from './location.ts'
+import { clearEarlierStores, moveStore } from './move.ts'
+import { checkPackages, listPresets, readPresetWorkflow } from './presets.ts'
+import { clearStore } from './remote.ts'
+import { folderOf, readStore } from './store.ts'
+
+/** Tests that packages which can't be read for the moment are neither forgotten nor deleted nor downloaded again. */
+
+/** Names of files that another program has locked. */
+const held = vi.hoisted(() => ({ names: new Set<string>() }))
+
+vi.mock('../../platform/files.ts', async importOriginal => {
+  const files = await importOriginal<typeof import('../../platform/files.ts')>()
+  const refusing =
+    <Given extends unknown[], Result>(look: (file: string, ...given: Given) => Promise<Result>) =>
+    async (file: string, ...given: Given): Promise<Result> => {
+      if ([...held.names].some(name => file.endsWith(name))) throw Object.assign(new Error('held'), { code: 'EBUSY' })
+      return look(file, ...given)
+    }
+  return {
+    ...files,
+    statIfThere: refusing(files.statIfThere),
+    readIfThere: refusing(files.readIfThere),
+    firstBytesOf: refusing(files.firstBytesOf),
+  }
+})
+
+const folder = mkdtempSync(path.join(os.tmpdir(), 'package-store-'))
+process.env.APPDATA = folder
+const disk = path.join(folder, 'disk')
+const other = path.join(folder, 'other')
+for (const place of [disk, other]) mkdirSync(place)
+afterAll(() => rmSync(folder, { recursive: true }))
+beforeEach(async () => {
+  held.names.clear()
+  await clearStore()
+})
+
+async function install(packageId: string): Promise<void> {
+  const picture = Buffer.from(`picture of ${packageId}`)
+  const sha256 = createHash('sha256').update(picture).digest('hex')
+  const assets = [{ assetId: 'a', domain: 'items', payloadPath: 'payload/a.png', sha256 }]
+  const livePresets = [{ livePresetId: packageId, workflowPath: 'payload/show.json' }]
+  const described = { schema: 'official_live_preset_package', schemaVersion: 1, packageId, assets, livePresets }
+  const file = path.join(folder, 'package.zip')
+  const manifest = Buffer.from(JSON.stringify(described))
+  const content = { 'manifest.json': manifest, 'payload/a.png': picture, 'payload/show.json': Buffer.from('{}') }
+  writeFileSync(file, zipSync(content))
+  await importPackage(file, false)
+}
+
+const pictures = async () => {
+  const store = await readStore()
+  return store.packages.map(stored => readFileSync(path.join(folderOf(store, stored), 'payload/a.png'), 'utf8')).sort()
+}
+
+test('after a crash, a package that was set aside stays until somebody could look at it', async () => {
+  await install('show')
+  const store = await readStore()
+  const [stored] = store.packages
+  const aside = '.old-0123456789ab'
+  renameSync(path.join(store.root, stored?.folder ?? ''), path.join(store.root, aside))
+  const index = { schema: 'live_preset_store', packages: [stored], replacing: { folder: stored?.folder, aside } }
+  writeFileSync(path.join(store.root, 'live-preset-store.json'), JSON.stringify(index))
+  held.names.add(aside)
+  await expect(readStore()).rejects.toThrow('held')
+  held.names.clear()
+  expect(await pictures()).toEqual(['picture of show'])
+})
+
+test('packages on a disk that is away are not forgotten, and follow to the folder that was chosen meanwhile', async () => {
+  await moveStore(path.join(disk, 'presets'))
+  for (const name of ['show', 'song']) await install(name)
+  renameSync(disk, `${disk} away`)
+  await expect(readStore()).rejects.toThrow('Connect its disk')
+  await expect(install('next')).rejects.toThrow('Connect its disk')
+  expect(existsSync(disk)).toBe(false)
+
+  await moveStore(path.join(other, 'presets'))
+  await install('song')
+  await clearEarlierStores()
+  expect(await pictures()).toEqual(['picture of song'])
+
+  renameSync(`${disk} away`, disk)
+  await clearEarlierStores()
+  expect(await pictures()).toEqual(['picture of show', 'picture of song'])
+  expect(readdirSync(disk)).toEqual([])
+  expect(await earlierStoreFolders()).toMatchObject({ earlier: [], unmoved: [] })
+})
+
+test('the default folder can be a link to a disk that is away', async () => {
+  await install('show')
+  const { root } = await readStore()
+  const linked = path.join(disk, 'linked')
+  renameSync(root, linked)
+  symlinkSync(linked, root)
+  expect(await pictures()).toEqual(['picture of show'])
+  renameSync(linked, `${linked} away`)
+  await expect(readStore()).rejects.toThrow('Connect its disk')
+  renameSync(`${linked} away`, linked)
+  expect(await pictures()).toEqual(['picture of show'])
+})
+
+test('a package whose file is held counts as whole, and another is still found damaged', async () => {
+  const log: string[] = []
+  const logged = (text: string) => log.push(text)
+  for (const name of ['show', 'song']) await install(name)
+  const store = await readStore()
+  writeFileSync(path.join(store.root, 'song', 'payload/a.png'), Buffer.alloc(20))
+  held.names.add('show/payload/a.png')
+  const damaged = async () => (await checkPackages(logged)).map(({ packageId, isDamaged }) => [packageId, isDamaged])
+  expect(await damaged()).toEqual([
+    ['show', undefined],
+    ['song', true],
+  ])
+  expect(log).toEqual([expect.stringContaining('held')])
+
+  held.names.add('show/manifest.json')
+  expect((await damaged())[0]).toEqual(['show', undefined])
+  expect((await listPresets(logged)).livePresets[0]).toMatchObject({ packageId: 'show', isDamaged: false })
+  await expect(readPresetWorkflow({ livePresetId: 'show', packageId: 'show' }, logged)).rejects.toThrow(
+    'Another program',
+  )
+})

@@ -1,0 +1,250 @@
+import {
+  chmodSync,
+  closeSync,
+  mkdirSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
+import path from 'node:path'
+import { isThereSync, replaceFile } from '../../platform/files.ts'
+import { delay } from '../../shared/async/time-limit.ts'
+import { isRecord, valuesIn } from '../../shared/records.ts'
+import { parseForeignJson, readJsonFile } from '../json-file.ts'
+import { readModel, stampOf } from '../models/encrypted-models.ts'
+import { configurationExtension } from '../models/plain-models.ts'
+import type { SealedEntry } from '../models/sealed-file.ts'
+
+/** Paths of one unpacked model. */
+export interface ModelPaths {
+  readonly folder: string
+  /** File that records the state of all model files, by which later changes are found. */
+  readonly snapshot: string
+  /** The model file that was unpacked. */
+  readonly modelFile: string
+}
+
+/** Size and time of each file, by its path inside the model's folder, with `/` between the parts. */
+type Stamps = Readonly<Record<string, string>>
+
+interface Snapshot {
+  /** Stamps of the files from the model file; null for a file that the user has changed or removed. */
+  readonly original: Readonly<Record<string, string | null>>
+  /** Stamps of all files when the user's changes were last saved. */
+  readonly kept: Stamps
+}
+
+/** The unpacked files are so damaged that VTube Studio can't load the model. They must not replace saved changes. */
+export class UnusableModel extends Error {}
+
+/** Unpacks a model file, and puts the user's saved changes over its files. */
+export async function unpackModel(
+  file: string,
+  paths: ModelPaths,
+  changes: readonly SealedEntry[],
+  plainTextures: boolean,
+): Promise<void> {
+  removeModel(paths)
+  const changed = new Set(changes.map(entry => entry.path))
+  const original: string[] = []
+  for (const entry of readModel(file)) {
+    original.push(entry.path)
+    if (!changed.has(entry.path)) writeEntry(paths.folder, entry)
+  }
+  for (const entry of changes) writeEntry(paths.folder, entry)
+  const kept = stampsIn(paths.folder)
+  if (!plainTextures) await setTexturesEditable(paths, false)
+  const stamps = original.map(name => [name, changed.has(name) ? null : kept[name]])
+  await saveSnapshot(paths, { original: Object.fromEntries(stamps), kept })
+}
+
+/**
+ * Gives `save` all files that differ from the model file, unless nothing has changed since the last call. If `save`
+ * fails, the next call gives it the same files again. Throws `UnusableModel`.
+ */
+export async function saveChangedFiles(
+  paths: ModelPaths,
+  save: (changes: readonly SealedEntry[]) => Promise<void>,
+): Promise<boolean> {
+  if (!isThereSync(paths.snapshot)) return false
+  if (!isThereSync(paths.folder)) throw new UnusableModel('The live files are gone')
+  const { original, kept } = loadSnapshot(paths)
+  if (sameStamps(stampsIn(paths.folder), kept)) return false
+  const { stamps, changes } = await readChanges(paths.folder, original)
+  const removed = Object.keys(original).filter(name => !(name in stamps))
+  checkChanges(changes, removed, stamps)
+  await save([...changes, ...removed.map(name => ({ path: name, content: null }))])
+  await saveSnapshot(paths, { original, kept: stamps })
+  return true
+}
+
+/** Allows or forbids changes to a model's texture files, which users may paint over. */
+export async function setTexturesEditable({ folder }: ModelPaths, areEditable: boolean): Promise<void> {
+  const files = Object.keys(stampsIn(folder))
+  for (const name of files.filter(file => file.endsWith('.model3.json'))) {
+    const content = await readJsonFile(path.join(folder, name))
+    const references = isRecord(content) && isRecord(content.FileReferences) ? content.FileReferences : {}
+    const textures = valuesIn(references.Textures)
+    for (const texture of files.filter(file => textures.includes(file))) {
+      chmodSync(path.join(folder, texture), areEditable ? 0o644 : 0o444)
+    }
+  }
+}
+
+export function isUnpacked({ folder, snapshot }: ModelPaths): boolean {
+  return isThereSync(folder) && isThereSync(snapshot)
+}
+
+/**
+ * False when the model's configuration is damaged, because VTube Studio was killed while it saved. Retries for a
+ * second, since VTube Studio may be saving right now.
+ */
+export async function isUsable({ folder }: ModelPaths): Promise<boolean> {
+  for (let attempt = 1; ; attempt += 1) {
+    const names = readdirSync(folder).filter(isConfiguration)
+    const configurations = names.flatMap(name => readIfThere(folder, name))
+    if (configurations.every(({ content }) => isValid(String(content)))) return true
+    if (attempt === 5) return false
+    await delay(200)
+  }
+}
+
+/** Time of the latest change in the model's folder, in milliseconds since 1970. */
+export function lastChangeIn({ folder }: ModelPaths): number {
+  return Math.max(0, ...Object.values(stampsIn(folder)).map(stamp => Number(stamp.split(':')[1])))
+}
+
+/** Returns a file of the model that another program has locked against writing, or null. */
+export function findLockedFile({ folder }: ModelPaths): string | null {
+  const names = isThereSync(folder) ? Object.keys(stampsIn(folder)) : []
+  return names.find(name => isLocked(path.join(folder, name))) ?? null
+}
+
+/**
+ * Deletes an unpacked model. The snapshot goes first, so that files left over from a failed deletion never count as the
+ * user's changes.
+ */
+export function removeModel({ folder, snapshot }: ModelPaths): void {
+  rmSync(snapshot, { force: true })
+  rmSync(folder, { recursive: true, force: true, maxRetries: 3 })
+}
+
+function isLocked(file: string): boolean {
+  try {
+    closeSync(openSync(file, 'r+'))
+    return false
+  } catch (error) {
+    return ['EBUSY', 'ETXTBSY'].includes((error as NodeJS.ErrnoException).code ?? '')
+  }
+}
+
+/** Reads the changed files. Starts again when a file changes meanwhile, for at most 2 s. */
+async function readChanges(folder: string, original: Snapshot['original']) {
+  for (let attempt = 1; ; attempt += 1) {
+    const stamps = stampsIn(folder)
+    const changes = Object.keys(stamps)
+      .filter(name => original[name] !== stamps[name])
+      .flatMap(name => readIfThere(folder, name))
+    if (attempt === 20 || sameStamps(stamps, stampsIn(folder))) return { stamps, changes }
+    await delay(100)
+  }
+}
+
+/** Returns no entry for a missing file: image editors create and delete temporary files at any moment. */
+function readIfThere(folder: string, name: string): SealedEntry[] {
+  try {
+    return [{ path: name, content: readFileSync(path.join(folder, name)) }]
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return []
+    throw error
+  }
+}
+
+function checkChanges(changes: readonly SealedEntry[], removed: readonly string[], present: Stamps): void {
+  const blank = changes.find(({ content }) => content !== null && isBlank(content))
+  if (blank) throw new UnusableModel(`${blank.path} is blank`)
+  if (removed.some(isConfiguration) && !Object.keys(present).some(isConfiguration)) {
+    throw new UnusableModel('The configuration of the model is missing')
+  }
+  for (const { path: name, content } of changes.filter(change => isConfiguration(change.path))) {
+    if (!isValid(String(content))) throw new UnusableModel(`${name} is damaged`)
+  }
+}
+
+/** True for a file of zeros, which a power cut leaves when a file was being written. */
+function isBlank(content: Buffer): boolean {
+  return content[0] === 0 && content.equals(Buffer.alloc(content.length))
+}
+
+function isConfiguration(name: string): boolean {
+  return name.endsWith(configurationExtension)
+}
+
+function isValid(configuration: string): boolean {
+  try {
+    parseForeignJson(configuration)
+    return true
+  } catch {
+    return false
+  }
+}
+
+function writeEntry(folder: string, { path: name, content }: SealedEntry): void {
+  if (!content) return
+  const file = path.join(folder, name)
+  mkdirSync(path.dirname(file), { recursive: true })
+  writeFileSync(file, content)
+}
+
+function stampsIn(folder: string): Stamps {
+  const files = readdirSync(folder, { recursive: true, withFileTypes: true }).filter(entry => entry.isFile())
+  return Object.fromEntries(
+    files.flatMap(entry => {
+      const file = path.join(entry.parentPath, entry.name)
+      const found = statSync(file, { throwIfNoEntry: false })
+      return found ? [[path.relative(folder, file).split(path.sep).join('/'), stampOf(found)]] : []
+    }),
+  )
+}
+
+function sameStamps(one: Stamps, other: Stamps): boolean {
+  const names = Object.keys(one)
+  return names.length === Object.keys(other).length && names.every(name => one[name] === other[name])
+}
+
+function loadSnapshot(paths: ModelPaths): Snapshot {
+  try {
+    const snapshot: unknown = JSON.parse(readFileSync(paths.snapshot, 'utf8'))
+    if (isRecord(snapshot) && isRecord(snapshot.original) && isRecord(snapshot.kept))
+      return snapshot as unknown as Snapshot
+  } catch (error) {
+    if (!(error instanceof SyntaxError)) throw error
+  }
+  return { original: compareWithModelFile(paths), kept: {} }
+}
+
+/**
+ * Compares the folder with the model file when the snapshot is damaged. If the model file can't be read either, all
+ * files count as the user's changes.
+ */
+function compareWithModelFile({ folder, modelFile }: ModelPaths): Snapshot['original'] {
+  const stamps = stampsIn(folder)
+  const original: Record<string, string | null> = {}
+  try {
+    for (const { path: name, content } of readModel(modelFile)) {
+      const stamp = stamps[name]
+      const isUnchanged = stamp !== undefined && content.equals(readFileSync(path.join(folder, name)))
+      original[name] = isUnchanged ? stamp : null
+    }
+  } catch {
+    // The remaining files count as the user's changes
+  }
+  return original
+}
+
+async function saveSnapshot({ snapshot }: ModelPaths, content: Snapshot): Promise<void> {
+  await replaceFile(snapshot, JSON.stringify(content))
+}

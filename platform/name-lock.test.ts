@@ -1,0 +1,52 @@
+import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { connect } from 'node:net'
+import { afterEach, expect, test } from 'vitest'
+import { acquireNameLock, callLockHolder, lockHolder } from './name-lock.ts'
+
+const name = `name-lock-test-${process.pid}`
+const children: ChildProcessWithoutNullStreams[] = []
+afterEach(() => {
+  for (const child of children.splice(0)) child.kill('SIGKILL')
+})
+
+test('a name belongs to one process, until that has ended', async () => {
+  const child = hold()
+  await once(child.stdout, 'data')
+  expect(await acquireNameLock(name)).toBeNull()
+  expect(await lockHolder(name)).toMatchObject({ pid: child.pid })
+  expect(await callLockHolder(name, 1000)).toBe('answered')
+
+  child.kill('SIGSTOP')
+  expect(await callLockHolder(name, 100)).toBe('silent')
+  child.kill('SIGKILL')
+  await once(child, 'close')
+  expect(await lockHolder(name)).toBeNull()
+  expect(await callLockHolder(name, 1000)).toBe('gone')
+  await (await acquireNameLock(name))?.release()
+})
+
+test('a name is free again at once, whoever stays connected to it', async () => {
+  const held = await acquireNameLock(name)
+  const stranger = connect(`\0${name}`)
+  const gone = once(stranger, 'close')
+  await once(stranger, 'connect')
+  await callLockHolder(name, 1000)
+  await held?.release()
+  await gone
+  await (await acquireNameLock(name))?.release()
+})
+
+test.skipIf(process.getuid?.() !== 0)('a holder of another user is none of ours', async () => {
+  await once(hold({ uid: 65_534 }).stdout, 'data')
+  expect(await acquireNameLock(name)).toBeNull()
+  expect(await lockHolder(name)).toBeNull()
+})
+
+function hold(as: { readonly uid?: number } = {}): ChildProcessWithoutNullStreams {
+  const module = JSON.stringify(new URL('./name-lock.ts', import.meta.url).href)
+  const script = `await (await import(${module})).acquireNameLock('${name}'); console.log(); setInterval(() => {}, 1000)`
+  const child = spawn(process.execPath, ['--input-type=module', '-e', script], as)
+  children.push(child)
+  return child
+}
