@@ -1,4 +1,4 @@
-import { readIfThere } from '../platform/files.ts'
+import { readIfThere } from '../platform/file-lookup.ts'
 
 /** Returns the content of another program's JSON file. Null when the file is missing, damaged or can't be read. */
 export function readJsonFile(file: string): Promise<unknown> {

@@ -1,6 +1,7 @@
 import { rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
-import { readIfThere, renameWithRetry, replaceFile, setAsideSync, statIfThere } from '../platform/files.ts'
+import { readIfThere, statIfThere } from '../platform/file-lookup.ts'
+import { renameWithRetry, replaceFile, setAsideSync } from '../platform/files.ts'
 import { backendStateFolder } from '../platform/folders.ts'
 import { changeSharedFile } from '../platform/shared-file.ts'
 import { ActionFailure } from './failures.ts'

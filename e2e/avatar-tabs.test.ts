@@ -59,6 +59,12 @@ test('new keys come with a reload of the model, and a folder belongs to its mode
   await user.press('6')
   expect(await page(keys)).toEqual(['6', '', ''])
   expect(await dialog()).not.toContain('Already used')
+  // VTube Studio doesn't know the Enter key. The message about it is closed with the same key
+  await page(forgetMessages)
+  await user.press('Enter')
+  await page(`document.querySelector('dialog .toast').focus()`)
+  await user.press('Enter')
+  await eventually(toasts).toEqual([])
   await user.clickOn('#cp-key-1')
   // The key is released while another program has the focus
   await page(`document.activeElement.dispatchEvent(

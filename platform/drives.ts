@@ -1,6 +1,6 @@
 import { type FileHandle, mkdir, open, rm, symlink } from 'node:fs/promises'
 import path from 'node:path'
-import { linkTarget, statIfReadable } from './files.ts'
+import { linkTarget, statIfReadable } from './file-lookup.ts'
 import { applicationDataFolder } from './folders.ts'
 
 /** Returns the path of a drive's files. Outside Windows, a drive is a link in the application data. */

@@ -1,19 +1,7 @@
-import { mkdtempSync, symlinkSync, writeFileSync } from 'node:fs'
-import { readdir, readFile, rename } from 'node:fs/promises'
-import os from 'node:os'
+import { rename } from 'node:fs/promises'
 import path from 'node:path'
 import { expect, test, vi } from 'vitest'
-import {
-  insideFolder,
-  isDeleted,
-  isInside,
-  namesIn,
-  namesOnConnectedDisk,
-  readIfThere,
-  renameWithRetry,
-  statIfThere,
-  statOnConnectedDisk,
-} from './files.ts'
+import { insideFolder, isInside, renameWithRetry } from './files.ts'
 
 vi.mock('node:fs/promises', { spy: true })
 
@@ -47,42 +35,4 @@ test('a file that a guard of the computer holds for a while is renamed all the s
   })
   await renameWithRetry('new.exe', 'launcher.exe')
   expect(Date.now()).toBeGreaterThanOrEqual(release)
-})
-
-test('a file that is just being replaced is neither missing nor a failure', async () => {
-  const refusal = Object.assign(new Error('Held'), { code: 'EPERM' })
-  vi.mocked(readFile).mockRejectedValueOnce(refusal).mockRejectedValueOnce(refusal).mockResolvedValueOnce('new')
-  expect(await readIfThere('list.json')).toBe('new')
-})
-
-test('only a missing folder has no names; one that refuses or fails is a failure', async () => {
-  const folder = mkdtempSync(path.join(os.tmpdir(), 'names-'))
-  writeFileSync(path.join(folder, 'hat.png'), '')
-  expect(await namesIn(folder)).toEqual(['hat.png'])
-  expect(await namesIn(path.join(folder, 'none'))).toEqual([])
-  expect(await statIfThere(path.join(folder, 'hat.png', 'below a file'))).toBeNull()
-  for (const code of ['EIO', 'EPERM']) {
-    vi.mocked(readdir).mockImplementation(async () => Promise.reject(Object.assign(new Error('No'), { code })))
-    await expect(namesIn(folder)).rejects.toThrow('No')
-    expect(await isDeleted(path.join(folder, 'gone.png'))).toBe(false)
-  }
-  vi.mocked(readdir).mockRestore()
-})
-
-test('a file is deleted only when its folder was seen without it', async () => {
-  const folder = mkdtempSync(path.join(os.tmpdir(), 'deleted-'))
-  writeFileSync(path.join(folder, 'Hat.png'), '')
-  expect(await isDeleted(path.join(folder, 'hat.png'))).toBe(false)
-  expect(await isDeleted(path.join(folder, 'scarf.png'))).toBe(true)
-  expect(await isDeleted(path.join(folder, 'disk that is away', 'scarf.png'))).toBe(false)
-})
-
-test('a folder that was deleted is empty; one on a disk that is away throws', async () => {
-  const home = mkdtempSync(path.join(os.tmpdir(), 'away-'))
-  const link = path.join(home, 'Items')
-  symlinkSync(path.join(home, 'no such disk'), link)
-  expect(await namesOnConnectedDisk(path.join(home, 'deleted', 'with its parent'))).toEqual([])
-  expect(await statOnConnectedDisk(path.join(home, 'gone.png'))).toBeNull()
-  await expect(namesOnConnectedDisk(link)).rejects.toThrow('ENOENT')
-  await expect(statOnConnectedDisk(path.join(link, 'hat.png'))).rejects.toThrow('ENOENT')
 })

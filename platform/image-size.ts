@@ -1,5 +1,5 @@
 import { stat } from 'node:fs/promises'
-import { firstBytesOf } from './files.ts'
+import { firstBytesOf } from './file-lookup.ts'
 
 /** The browser needs 4 bytes for each pixel, however small the file is, and ends the page when that is too much. */
 const maxShownPixels = 64_000_000

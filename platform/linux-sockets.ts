@@ -1,5 +1,5 @@
 import { readdirSync, readFileSync, readlinkSync, statSync } from 'node:fs'
-import { existsIfReadable } from './files.ts'
+import { existsIfReadable } from './file-lookup.ts'
 
 /** Returns the process of this user that listens at an abstract address. Such an address begins with a zero byte. */
 export function processAt(address: string): number | null {

@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process'
 import { readdirSync, readFileSync, readlinkSync } from 'node:fs'
 import path from 'node:path'
 import { delay } from '../shared/async/time-limit.ts'
-import { realpathIfReadable } from './files.ts'
+import { realpathIfReadable } from './file-lookup.ts'
 
 /** Identifies a process. The id alone isn't enough, since the system can give it to another process later. */
 export interface ProcessIdentity {

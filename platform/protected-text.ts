@@ -1,7 +1,7 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 import { linkSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
-import { existsIfReadable } from './files.ts'
+import { existsIfReadable } from './file-lookup.ts'
 import { backendStateFolder } from './folders.ts'
 import { protect, unprotect } from './windows-protection.ts'
 

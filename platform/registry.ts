@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs'
 import path from 'node:path'
-import { isThereSync, replaceFileSync } from './files.ts'
+import { isThereSync } from './file-lookup.ts'
+import { replaceFileSync } from './files.ts'
 import { userDataFolder } from './folders.ts'
 import * as windows from './windows-registry.ts'
 

@@ -4,7 +4,8 @@ import path from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { ExclusiveGate } from '../shared/async/exclusive-gate.ts'
 import { delay } from '../shared/async/time-limit.ts'
-import { readIfThere, replaceFileIf, versionOf } from './files.ts'
+import { readIfThere, versionOf } from './file-lookup.ts'
+import { replaceFileIf } from './files.ts'
 import { backendStateFolder } from './folders.ts'
 
 export interface FileChange<Result> {

@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
 import { errorText } from '../shared/results.ts'
-import { existsIfReadable } from './files.ts'
+import { existsIfReadable } from './file-lookup.ts'
 import { findPrograms, type RunningProcess } from './processes.ts'
 import { readMachineRegistryText, readRegistryText } from './registry.ts'
 

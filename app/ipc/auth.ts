@@ -1,5 +1,5 @@
 import type { CommandName } from '../../backend/commands/index.ts'
-import { statIfThere } from '../../platform/files.ts'
+import { statIfThere } from '../../platform/file-lookup.ts'
 import type { AuthRecord, StreamerCheck, StreamerContext } from '../../shared/letters.ts'
 import { type Answer, errorText, type Result } from '../../shared/results.ts'
 import { registerHandlers } from '../bridge/host.ts'

@@ -1,5 +1,5 @@
 import { pathToFileURL } from 'node:url'
-import { statIfReadable } from '../../platform/files.ts'
+import { statIfReadable } from '../../platform/file-lookup.ts'
 import type { FileFilter } from '../../platform/shell/types.ts'
 import { isLocalPath } from '../../shared/local-path.ts'
 import { selectableExtensions } from '../../shared/media-files.ts'

@@ -1,5 +1,5 @@
 import path from 'node:path'
-import { lstatIfReadable, statIfThere } from '../../platform/files.ts'
+import { lstatIfReadable, statIfThere } from '../../platform/file-lookup.ts'
 import { SingleFlight } from '../../shared/async/single-flight.ts'
 import { textOf, type UnknownRecord } from '../../shared/records.ts'
 import { type AnyAnswer, failure } from '../../shared/results.ts'

@@ -37,11 +37,11 @@ export function register(): void {
   registerHandlers(systemRequests, {
     readSharedStateSync: key => readSharedRendererStateKey(key),
     readSettingsSync() {
-      extendStartTimeout()
+      extendStartTimeout({ isLong: false })
       return readRecordsForPage()
     },
     readNextPanelPortion() {
-      extendStartTimeout()
+      extendStartTimeout({ isLong: true })
       return readNextPanelPortion()
     },
     checkSettings: resultOfReading,

@@ -1,7 +1,7 @@
 import { appendFileSync, mkdirSync, readFileSync, renameSync, rmSync, truncateSync } from 'node:fs'
 import { open } from 'node:fs/promises'
 import path from 'node:path'
-import { isMissing } from '../../platform/files.ts'
+import { isMissing } from '../../platform/file-lookup.ts'
 import { SingleFlight } from '../../shared/async/single-flight.ts'
 import type { Change } from '../../shared/record-changes.ts'
 import { isRecord } from '../../shared/records.ts'

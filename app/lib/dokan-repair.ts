@@ -1,7 +1,7 @@
 import { execFile } from 'node:child_process'
 import path from 'node:path'
 import { windowsFolder } from '../../platform/environment.ts'
-import { lstatIfReadable, lstatIfThere } from '../../platform/files.ts'
+import { lstatIfReadable, lstatIfThere } from '../../platform/file-lookup.ts'
 import { type Answer, errorText } from '../../shared/results.ts'
 import type { DokanInstallation } from '../bridge/models.ts'
 import { CONFIG, state } from './shared.ts'

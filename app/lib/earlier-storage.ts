@@ -1,7 +1,7 @@
 import { globSync, statSync } from 'node:fs'
 import path from 'node:path'
 import { readLocalStorage } from '../../platform/chromium-storage.ts'
-import { isMissing } from '../../platform/files.ts'
+import { isMissing } from '../../platform/file-lookup.ts'
 import { userDataFolder } from '../../platform/folders.ts'
 import { errorText } from '../../shared/results.ts'
 import { settingsKey } from '../../shared/stored-keys.ts'

@@ -4,6 +4,8 @@ import { log } from './shared.ts'
 import { pageProblem } from './startup-error.ts'
 
 const startTimeoutMs = 30_000
+/** On a busy computer, a page can work for more than a minute on settings of many megabytes. */
+const startTimeoutWithLongSettingsMs = 180_000
 
 let lastProblem = ''
 let startTimer: NodeJS.Timeout | undefined
@@ -19,16 +21,21 @@ export function logShellProblem(problem: string): void {
  * then.
  */
 export function watchPage(window: ShellWindow): void {
-  startTimer = setTimeout(() => {
-    startTimer = undefined
-    void reportCrash(new Error(`${pageProblem}: ${lastProblem}`), [pageProblem])
-  }, startTimeoutMs)
+  reportProblemAfter(startTimeoutMs)
   window.on('closed', stopStartTimeout)
 }
 
-/** Restarts the timeout while the page still reads its settings, which can take long on a busy computer. */
-export function extendStartTimeout(): void {
-  startTimer?.refresh()
+/** Restarts the timeout when the page reads its settings. Long settings are read in several portions. */
+export function extendStartTimeout({ isLong }: { readonly isLong: boolean }): void {
+  if (startTimer) reportProblemAfter(isLong ? startTimeoutWithLongSettingsMs : startTimeoutMs)
+}
+
+function reportProblemAfter(milliseconds: number): void {
+  clearTimeout(startTimer)
+  startTimer = setTimeout(() => {
+    startTimer = undefined
+    void reportCrash(new Error(`${pageProblem}: ${lastProblem}`), [pageProblem])
+  }, milliseconds)
 }
 
 export function stopStartTimeout(): void {

@@ -1,5 +1,5 @@
 import type { CommandName } from '../../backend/commands/index.ts'
-import { existsIfReadable } from '../../platform/files.ts'
+import { existsIfReadable } from '../../platform/file-lookup.ts'
 import { needsOf } from '../../shared/backend-commands.ts'
 import { isRecord, type UnknownRecord } from '../../shared/records.ts'
 import { type AnyAnswer, errorText, failure } from '../../shared/results.ts'

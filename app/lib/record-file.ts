@@ -1,4 +1,5 @@
-import { isThereSync, replaceFileIf, replaceFileSync } from '../../platform/files.ts'
+import { isThereSync } from '../../platform/file-lookup.ts'
+import { replaceFileIf, replaceFileSync } from '../../platform/files.ts'
 import { ExclusiveGate } from '../../shared/async/exclusive-gate.ts'
 import { type Change, withChanges } from '../../shared/record-changes.ts'
 import type { UnknownRecord } from '../../shared/records.ts'

@@ -1,6 +1,7 @@
 import { readFileSync, rmSync, statSync } from 'node:fs'
 import path from 'node:path'
-import { isTemporaryName, keepAsSync, namesInSync, replaceFileSync, setAsideSync } from '../../platform/files.ts'
+import { namesInSync } from '../../platform/file-lookup.ts'
+import { isTemporaryName, keepAsSync, replaceFileSync, setAsideSync } from '../../platform/files.ts'
 import { withChanges } from '../../shared/record-changes.ts'
 import { isRecord, type UnknownRecord } from '../../shared/records.ts'
 import { errorText } from '../../shared/results.ts'

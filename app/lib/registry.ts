@@ -1,6 +1,6 @@
 import { rmSync } from 'node:fs'
 import path from 'node:path'
-import { existsIfReadable } from '../../platform/files.ts'
+import { existsIfReadable } from '../../platform/file-lookup.ts'
 import { runPowerShell } from '../../platform/powershell.ts'
 import { deleteRegistryValue, readRegistryText, writeRegistryText } from '../../platform/registry.ts'
 import { errorText } from '../../shared/results.ts'

@@ -1,5 +1,5 @@
 import path from 'node:path'
-import { namesIfReadable } from '../../platform/files.ts'
+import { namesIfReadable } from '../../platform/file-lookup.ts'
 import { isVtsFolder, runningVtsFolders } from '../../platform/vts-search.ts'
 
 export function isValidVtsPath(folder: unknown): folder is string {

@@ -1,5 +1,5 @@
 import path from 'node:path'
-import { isThereSync } from '../../platform/files.ts'
+import { isThereSync } from '../../platform/file-lookup.ts'
 import { makeSampleModels } from '../../simulators/models/index.ts'
 import { startServices } from '../../simulators/services/index.ts'
 import { welcomeWithShow } from '../../simulators/shows/first-show.ts'

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { copyFile, readdir, writeFile } from 'node:fs/promises'
 import path from 'node:path'
-import { statIfThere } from '../../platform/files.ts'
+import { statIfThere } from '../../platform/file-lookup.ts'
 import { untilOnDisk } from '../../platform/on-disk.ts'
 import { isTooLarge } from '../../shared/outside-records.ts'
 import { isRecord, textOf, type UnknownRecord } from '../../shared/records.ts'

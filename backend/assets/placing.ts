@@ -1,6 +1,7 @@
 import { createHash, randomBytes } from 'node:crypto'
 import path from 'node:path'
-import { insideFolder, lstatIfThere, namesOnConnectedDisk, renameWithRetry, statIfThere } from '../../platform/files.ts'
+import { lstatIfThere, namesOnConnectedDisk, statIfThere } from '../../platform/file-lookup.ts'
+import { insideFolder, renameWithRetry } from '../../platform/files.ts'
 import { untilOnDisk } from '../../platform/on-disk.ts'
 import { withFileLock } from '../../platform/shared-file.ts'
 import { digestFiles, digestOfAll } from '../content-digest.ts'

@@ -1,13 +1,8 @@
 import { cp, readdir, stat, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
-import {
-  insideFolder,
-  readIfThere,
-  removeWithRetry,
-  renameWithRetry,
-  statOnConnectedDisk,
-} from '../../platform/files.ts'
+import { readIfThere, statOnConnectedDisk } from '../../platform/file-lookup.ts'
+import { insideFolder, removeWithRetry, renameWithRetry } from '../../platform/files.ts'
 import { isTooLargeToShow } from '../../platform/image-size.ts'
 import { withFileLock } from '../../platform/shared-file.ts'
 import { isVideo } from '../../shared/media-files.ts'

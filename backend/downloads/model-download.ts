@@ -1,6 +1,7 @@
 import path from 'node:path'
 import { availableBytes } from '../../platform/disk-space.ts'
-import { renameWithRetry, statIfThere } from '../../platform/files.ts'
+import { statIfThere } from '../../platform/file-lookup.ts'
+import { renameWithRetry } from '../../platform/files.ts'
 import { untilOnDisk } from '../../platform/on-disk.ts'
 import { throwExplained } from '../failures.ts'
 import { tryLock } from '../runtime/runtime-lock.ts'

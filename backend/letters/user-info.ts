@@ -1,5 +1,6 @@
 import path from 'node:path'
-import { readIfThere, setAsideSync } from '../../platform/files.ts'
+import { readIfThere } from '../../platform/file-lookup.ts'
+import { setAsideSync } from '../../platform/files.ts'
 import { changeSharedFile } from '../../platform/shared-file.ts'
 import { isVtsFolder } from '../../platform/vts-search.ts'
 import { type CharacterOrder, ordersOfModel, type StreamerDetails, type UserInfo } from '../../shared/letters.ts'

@@ -1,6 +1,6 @@
 import { type Dirent, readdirSync, type Stats, statSync } from 'node:fs'
 import path from 'node:path'
-import { entriesInSync, isMissing } from '../../platform/files.ts'
+import { entriesInSync, isMissing } from '../../platform/file-lookup.ts'
 import type { ModelCatalogEntry } from '../../shared/model-catalog.ts'
 import { installationAt } from '../vts/installation.ts'
 import { isModelFile, readProduct, stampOf, stemOf } from './encrypted-models.ts'

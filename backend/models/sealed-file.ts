@@ -1,6 +1,6 @@
 import { createCipheriv, createDecipheriv, createHash, hkdfSync, randomBytes } from 'node:crypto'
 import { closeSync, fstatSync, openSync, readSync, statSync } from 'node:fs'
-import { untilAllowedSync } from '../../platform/files.ts'
+import { untilAllowedSync } from '../../platform/file-lookup.ts'
 import { isRecord, type UnknownRecord } from '../../shared/records.ts'
 
 /**

@@ -1,4 +1,4 @@
-import { isDeleted, isThereSync, statIfThere } from '../../platform/files.ts'
+import { isDeleted, isThereSync, statIfThere } from '../../platform/file-lookup.ts'
 import type { Text } from '../../shared/text.ts'
 import { ActionFailure } from '../failures.ts'
 import { installationAt } from '../vts/installation.ts'

@@ -1,5 +1,5 @@
 import path from 'node:path'
-import { entriesIn, lstatIfThere } from '../../platform/files.ts'
+import { entriesIn, lstatIfThere } from '../../platform/file-lookup.ts'
 import { fullPath, isSameName } from './paths.ts'
 
 export interface CacheState {

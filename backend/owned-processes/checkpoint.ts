@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import path from 'node:path'
-import { statIfThere } from '../../platform/files.ts'
+import { statIfThere } from '../../platform/file-lookup.ts'
 import { withTimeLimit } from '../../shared/async/time-limit.ts'
 import { isRecord, textOf, type UnknownRecord } from '../../shared/records.ts'
 import { letterIn } from './mount-letter.ts'

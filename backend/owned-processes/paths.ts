@@ -1,5 +1,5 @@
 import path from 'node:path'
-import { realpathIfThere } from '../../platform/files.ts'
+import { realpathIfThere } from '../../platform/file-lookup.ts'
 
 /** Returns a full path without a separator at its end; empty when the value is empty. */
 export function fullPath(value: string): string {

@@ -1,7 +1,8 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { copyFile, readFile, rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
-import { isMissing, lstatIfThere, renameWithRetry } from '../../platform/files.ts'
+import { isMissing, lstatIfThere } from '../../platform/file-lookup.ts'
+import { renameWithRetry } from '../../platform/files.ts'
 import type { Parameters } from './parameters.ts'
 import { fullPath, isSameName } from './paths.ts'
 

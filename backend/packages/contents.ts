@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises'
 import path from 'node:path'
-import { entriesBelow } from '../../platform/files.ts'
+import { entriesBelow } from '../../platform/file-lookup.ts'
 import type { DigestedFile } from '../content-digest.ts'
 import { sha256Of } from '../large-files.ts'
 

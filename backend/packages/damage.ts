@@ -1,6 +1,6 @@
 import { writeFile } from 'node:fs/promises'
 import path from 'node:path'
-import { firstBytesOf } from '../../platform/files.ts'
+import { firstBytesOf } from '../../platform/file-lookup.ts'
 import { sha256Of } from '../large-files.ts'
 import type { InstalledPackage } from './installed-package.ts'
 import { type PackageAsset, payloadPathOf } from './manifest.ts'

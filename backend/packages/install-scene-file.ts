@@ -1,6 +1,7 @@
 import { copyFile, mkdir } from 'node:fs/promises'
 import path from 'node:path'
-import { isPlainFileName, statIfThere } from '../../platform/files.ts'
+import { statIfThere } from '../../platform/file-lookup.ts'
+import { isPlainFileName } from '../../platform/files.ts'
 import { unpackArchive } from '../archives/read-archive.ts'
 import { isModelOrItemFile, isWebItemFile } from '../assets/file-kinds.ts'
 import { unlessInstalled } from '../assets/install-cache.ts'

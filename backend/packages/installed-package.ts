@@ -1,5 +1,5 @@
 import path from 'node:path'
-import { entriesBelow, readIfThere } from '../../platform/files.ts'
+import { entriesBelow, readIfThere } from '../../platform/file-lookup.ts'
 import { insidePackage, type PackageManifest, parseManifest } from './manifest.ts'
 import { folderOf, type PackageStore, type StoredPackage } from './store.ts'
 

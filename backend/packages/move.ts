@@ -1,6 +1,7 @@
 import { cp } from 'node:fs/promises'
 import path from 'node:path'
-import { isInside, isMissing, isSamePath } from '../../platform/files.ts'
+import { isMissing } from '../../platform/file-lookup.ts'
+import { isInside, isSamePath } from '../../platform/files.ts'
 import { type DigestedFile, digestOfAll } from '../content-digest.ts'
 import { ActionFailure } from '../failures.ts'
 import { withUnfinished } from '../unfinished.ts'

@@ -26,8 +26,8 @@ import { folderOf, readStore } from './store.ts'
 /** Names of files that another program has locked. */
 const held = vi.hoisted(() => ({ names: new Set<string>() }))
 
-vi.mock('../../platform/files.ts', async importOriginal => {
-  const files = await importOriginal<typeof import('../../platform/files.ts')>()
+vi.mock('../../platform/file-lookup.ts', async importOriginal => {
+  const files = await importOriginal<typeof import('../../platform/file-lookup.ts')>()
   const refusing =
     <Given extends unknown[], Result>(look: (file: string, ...given: Given) => Promise<Result>) =>
     async (file: string, ...given: Given): Promise<Result> => {

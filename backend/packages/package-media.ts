@@ -1,5 +1,5 @@
 import path from 'node:path'
-import { statIfReadable } from '../../platform/files.ts'
+import { statIfReadable } from '../../platform/file-lookup.ts'
 import { isImageOrVideo } from '../../shared/media-files.ts'
 import type { NewArchive } from '../archives/write-archive.ts'
 import type { PackagedPreset } from './manifest.ts'

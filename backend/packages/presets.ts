@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { isMissing, readIfThere } from '../../platform/files.ts'
+import { isMissing, readIfThere } from '../../platform/file-lookup.ts'
 import { withoutMusicPaths } from '../../shared/foreign-music.ts'
 import { isGif, isStillImage, isVideo } from '../../shared/media-files.ts'
 import { isTooLarge, text } from '../../shared/outside-records.ts'

@@ -2,14 +2,8 @@ import { randomBytes } from 'node:crypto'
 import { rmdir } from 'node:fs/promises'
 import path from 'node:path'
 import * as v from 'valibot'
-import {
-  isPlainFileName,
-  namesIn,
-  readIfThere,
-  removeWithRetry,
-  renameWithRetry,
-  statIfThere,
-} from '../../platform/files.ts'
+import { namesIn, readIfThere, statIfThere } from '../../platform/file-lookup.ts'
+import { isPlainFileName, removeWithRetry, renameWithRetry } from '../../platform/files.ts'
 import { untilOnDisk } from '../../platform/on-disk.ts'
 import { listOf, text } from '../../shared/outside-records.ts'
 import { ActionFailure } from '../failures.ts'

@@ -1,5 +1,6 @@
 import path from 'node:path'
-import { insideFolder, namesIn, removeWithRetry } from '../../platform/files.ts'
+import { namesIn } from '../../platform/file-lookup.ts'
+import { insideFolder, removeWithRetry } from '../../platform/files.ts'
 import { backendStateFolder } from '../../platform/folders.ts'
 import { fileStamp } from '../models/encrypted-models.ts'
 

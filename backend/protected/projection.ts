@@ -2,17 +2,8 @@ import { copyFile, mkdir, rm, symlink } from 'node:fs/promises'
 import path from 'node:path'
 import * as v from 'valibot'
 import { driveRoot } from '../../platform/drives.ts'
-import {
-  isDeleted,
-  isInside,
-  linkTarget,
-  lstatIfReadable,
-  lstatIfThere,
-  removeWithRetry,
-  renameWithRetry,
-  replaceFile,
-  statIfReadable,
-} from '../../platform/files.ts'
+import { isDeleted, linkTarget, lstatIfReadable, lstatIfThere, statIfReadable } from '../../platform/file-lookup.ts'
+import { isInside, removeWithRetry, renameWithRetry, replaceFile } from '../../platform/files.ts'
 import { listOf } from '../../shared/outside-records.ts'
 import { unpackArchive } from '../archives/read-archive.ts'
 import { isModelOrItemFile } from '../assets/file-kinds.ts'

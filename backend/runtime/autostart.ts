@@ -1,5 +1,6 @@
 import path from 'node:path'
-import { isInside, statIfThere } from '../../platform/files.ts'
+import { statIfThere } from '../../platform/file-lookup.ts'
+import { isInside } from '../../platform/files.ts'
 import { removeEarlierEntries, removeStartupEntry, writeStartupEntry } from '../../platform/startup-entry.ts'
 import { isRecord, textOf } from '../../shared/records.ts'
 import { readStateFile, writeStateFile } from '../state-file.ts'

@@ -1,6 +1,7 @@
 import { mkdir, realpath } from 'node:fs/promises'
 import { driveExists, driveProblem, mountedFolder, mountFolder, unmountFolder } from '../../platform/drives.ts'
-import { isInside, isSamePath, realpathIfThere } from '../../platform/files.ts'
+import { realpathIfThere } from '../../platform/file-lookup.ts'
+import { isInside, isSamePath } from '../../platform/files.ts'
 import { endProcess, identityOf, isRunning } from '../../platform/processes.ts'
 import { delay } from '../../shared/async/time-limit.ts'
 import { driveFailure } from './drive-failures.ts'

@@ -1,6 +1,6 @@
 import { rmSync } from 'node:fs'
 import path from 'node:path'
-import { existsIfReadable, namesInSync } from '../../platform/files.ts'
+import { existsIfReadable, namesInSync } from '../../platform/file-lookup.ts'
 import { installationAt } from '../vts/installation.ts'
 
 /**

@@ -1,16 +1,8 @@
 import { readFileSync, renameSync, rmSync } from 'node:fs'
 import { copyFile, mkdir, rm } from 'node:fs/promises'
 import path from 'node:path'
-import {
-  isTemporaryName,
-  isThereSync,
-  keepAsSync,
-  namesIfReadable,
-  namesIn,
-  namesOnConnectedDisk,
-  ownFileName,
-  replaceFile,
-} from '../../platform/files.ts'
+import { isThereSync, namesIfReadable, namesIn, namesOnConnectedDisk } from '../../platform/file-lookup.ts'
+import { isTemporaryName, keepAsSync, ownFileName, replaceFile } from '../../platform/files.ts'
 import { backendStateFolder } from '../../platform/folders.ts'
 import { untilOnDisk } from '../../platform/on-disk.ts'
 import { textOf } from '../../shared/records.ts'

@@ -1,5 +1,5 @@
 import { driveExists } from '../../platform/drives.ts'
-import { isThereSync } from '../../platform/files.ts'
+import { isThereSync } from '../../platform/file-lookup.ts'
 import { fileStamp, findModelFiles, stemOf } from '../models/encrypted-models.ts'
 import { listProtectedAssets } from '../protected/assets.ts'
 import { installationAt, runningProgram } from '../vts/installation.ts'

@@ -10,7 +10,8 @@ import {
   writeFileSync,
 } from 'node:fs'
 import path from 'node:path'
-import { isThereSync, replaceFile } from '../../platform/files.ts'
+import { isThereSync } from '../../platform/file-lookup.ts'
+import { replaceFile } from '../../platform/files.ts'
 import { delay } from '../../shared/async/time-limit.ts'
 import { isRecord, valuesIn } from '../../shared/records.ts'
 import { parseForeignJson, readJsonFile } from '../json-file.ts'

@@ -1,4 +1,4 @@
-import { entriesIn } from '../../platform/files.ts'
+import { entriesIn } from '../../platform/file-lookup.ts'
 import { identityOf, isRunning } from '../../platform/processes.ts'
 import { delay } from '../../shared/async/time-limit.ts'
 import { startOwnCommand } from './program.ts'

@@ -1,14 +1,7 @@
 import path from 'node:path'
 import * as v from 'valibot'
-import {
-  insideFolder,
-  isInside,
-  isPlainFileName,
-  isSamePath,
-  lstatIfThere,
-  namesIn,
-  statIfThere,
-} from '../../platform/files.ts'
+import { lstatIfThere, namesIn, statIfThere } from '../../platform/file-lookup.ts'
+import { insideFolder, isInside, isPlainFileName, isSamePath } from '../../platform/files.ts'
 import { isLocalPath } from '../../shared/local-path.ts'
 import { isBackgroundFile, isMusic, isPhoto } from '../../shared/media-files.ts'
 import { flag, text } from '../../shared/outside-records.ts'

@@ -1,6 +1,6 @@
 import path from 'node:path'
 import * as v from 'valibot'
-import { statIfReadable } from '../../platform/files.ts'
+import { statIfReadable } from '../../platform/file-lookup.ts'
 import { flag, listOf } from '../../shared/outside-records.ts'
 import { portableJson } from '../archives/portable-json.ts'
 import { writeArchive } from '../archives/write-archive.ts'

@@ -1,6 +1,7 @@
 import { mkdir } from 'node:fs/promises'
 import path from 'node:path'
-import { isInside, isSamePath, lstatIfThere, statIfThere } from '../../platform/files.ts'
+import { lstatIfThere, statIfThere } from '../../platform/file-lookup.ts'
+import { isInside, isSamePath } from '../../platform/files.ts'
 import { isWebItemFile } from '../assets/file-kinds.ts'
 import { type PlacedAsset, type PlacingRules, placeAsset } from '../assets/placing.ts'
 import type { StagedAsset } from '../assets/staging.ts'

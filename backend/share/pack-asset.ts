@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import path from 'node:path'
-import { entriesBelow, isPlainFileName } from '../../platform/files.ts'
+import { entriesBelow } from '../../platform/file-lookup.ts'
+import { isPlainFileName } from '../../platform/files.ts'
 import { recordOf } from '../../shared/records.ts'
 import { portableJson } from '../archives/portable-json.ts'
 import { listsModelParts } from '../archives/remote-references.ts'

@@ -1,5 +1,6 @@
 import path from 'node:path'
-import { insideFolder, isThereSync } from '../../platform/files.ts'
+import { isThereSync } from '../../platform/file-lookup.ts'
+import { insideFolder } from '../../platform/files.ts'
 import { isVtsFolder } from '../../platform/vts-search.ts'
 import type { Progress } from '../command.ts'
 import { digestFiles } from '../content-digest.ts'

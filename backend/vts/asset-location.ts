@@ -1,5 +1,6 @@
 import { driveRoot } from '../../platform/drives.ts'
-import { isInside, linkTarget } from '../../platform/files.ts'
+import { linkTarget } from '../../platform/file-lookup.ts'
+import { isInside } from '../../platform/files.ts'
 
 /** Says whether a file in VTube Studio's folders is a link, and where it leads. */
 export interface AssetLocation {

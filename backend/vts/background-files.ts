@@ -1,5 +1,5 @@
 import path from 'node:path'
-import { lstatIfThere, namesOnConnectedDisk, statIfReadable } from '../../platform/files.ts'
+import { lstatIfThere, namesOnConnectedDisk, statIfReadable } from '../../platform/file-lookup.ts'
 import { isBackgroundFile, isVideo, withoutBackgroundExtension } from '../../shared/media-files.ts'
 
 export interface BackgroundFile {

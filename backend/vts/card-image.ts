@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
-import { statIfReadable } from '../../platform/files.ts'
+import { statIfReadable } from '../../platform/file-lookup.ts'
 import { isTooLargeToShow } from '../../platform/image-size.ts'
 
 /** The image on an asset's card: the content of a small file, or the address of a larger one. */

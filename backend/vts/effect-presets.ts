@@ -1,4 +1,5 @@
-import { insideFolder, lstatIfThere, namesOnConnectedDisk, replaceFile } from '../../platform/files.ts'
+import { lstatIfThere, namesOnConnectedDisk } from '../../platform/file-lookup.ts'
+import { insideFolder, replaceFile } from '../../platform/files.ts'
 import { withFileLock } from '../../platform/shared-file.ts'
 import { clamp } from '../../shared/numbers.ts'
 import { isRecord, type UnknownRecord } from '../../shared/records.ts'

@@ -1,6 +1,7 @@
 import path from 'node:path'
 import { windowsFolder } from '../../platform/environment.ts'
-import { namesOnConnectedDisk, readIfThere, replaceFile } from '../../platform/files.ts'
+import { namesOnConnectedDisk, readIfThere } from '../../platform/file-lookup.ts'
+import { replaceFile } from '../../platform/files.ts'
 import { listensOnPort } from '../../platform/listeners.ts'
 import {
   askToClose,

@@ -1,6 +1,7 @@
 import { readdir, readFile } from 'node:fs/promises'
 import path from 'node:path'
-import { isSamePath, namesOnConnectedDisk, versionOf } from '../../platform/files.ts'
+import { namesOnConnectedDisk, versionOf } from '../../platform/file-lookup.ts'
+import { isSamePath } from '../../platform/files.ts'
 import { withTimeLimit } from '../../shared/async/time-limit.ts'
 import { isVideo } from '../../shared/media-files.ts'
 import { isRecord, recordOf, recordsIn, textOf, type UnknownRecord } from '../../shared/records.ts'

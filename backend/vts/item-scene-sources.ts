@@ -1,6 +1,7 @@
 import type { Stats } from 'node:fs'
 import path from 'node:path'
-import { isInside, linkTarget, statOnConnectedDisk } from '../../platform/files.ts'
+import { linkTarget, statOnConnectedDisk } from '../../platform/file-lookup.ts'
+import { isInside } from '../../platform/files.ts'
 
 /**
  * Returns the file or folder that a layer shows, or null when it is missing. Follows all links, since scenes can come

@@ -1,5 +1,6 @@
 import { rm } from 'node:fs/promises'
-import { readIfThere, replaceFile } from '../../platform/files.ts'
+import { readIfThere } from '../../platform/file-lookup.ts'
+import { replaceFile } from '../../platform/files.ts'
 import { errorText } from '../../shared/results.ts'
 import { fireHotkey } from './actions/hotkeys.ts'
 import { ConnectionLost } from './errors.ts'

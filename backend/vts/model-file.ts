@@ -1,7 +1,7 @@
 import { constants } from 'node:fs'
 import { copyFile } from 'node:fs/promises'
 import path from 'node:path'
-import { namesIn, readIfThere, versionOf } from '../../platform/files.ts'
+import { namesIn, readIfThere, versionOf } from '../../platform/file-lookup.ts'
 import { untilOnDisk } from '../../platform/on-disk.ts'
 import { changeSharedFile } from '../../platform/shared-file.ts'
 import { delay } from '../../shared/async/time-limit.ts'

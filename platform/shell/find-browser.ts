@@ -1,5 +1,5 @@
 import path from 'node:path'
-import { existsIfReadable } from '../files.ts'
+import { existsIfReadable } from '../file-lookup.ts'
 import type { Hive } from '../registry.ts'
 import { readNumber, readText } from '../windows-registry.ts'
 

@@ -1,5 +1,6 @@
 import path from 'node:path'
-import { readIfThere, replaceFile, setAsideSync } from '../../../platform/files.ts'
+import { readIfThere } from '../../../platform/file-lookup.ts'
+import { replaceFile, setAsideSync } from '../../../platform/files.ts'
 import { userDataFolder } from '../../../platform/folders.ts'
 import { ExclusiveGate } from '../../../shared/async/exclusive-gate.ts'
 import type { ReportHistoryEntry, ReportReceipt } from '../../../shared/filing.ts'

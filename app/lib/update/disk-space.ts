@@ -1,6 +1,6 @@
 import path from 'node:path'
 import { availableBytes } from '../../../platform/disk-space.ts'
-import { namesIfReadable, statIfReadable } from '../../../platform/files.ts'
+import { namesIfReadable, statIfReadable } from '../../../platform/file-lookup.ts'
 
 const MEBIBYTE = 1024 ** 2
 const DEFAULT_UPDATE_INSTALLER_BYTES = 256 * MEBIBYTE

@@ -1,6 +1,7 @@
 import { copyFile, mkdir, rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
-import { entriesIfReadable, entriesIn, isSamePath, statIfReadable } from '../../../platform/files.ts'
+import { entriesIfReadable, entriesIn, statIfReadable } from '../../../platform/file-lookup.ts'
+import { isSamePath } from '../../../platform/files.ts'
 import { backendStateFolder } from '../../../platform/folders.ts'
 import { errorText } from '../../../shared/results.ts'
 import { log } from '../shared.ts'

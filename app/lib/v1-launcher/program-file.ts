@@ -1,6 +1,7 @@
 import { open, rm } from 'node:fs/promises'
 import path from 'node:path'
-import { lstatIfThere, renameWithRetry } from '../../../platform/files.ts'
+import { lstatIfThere } from '../../../platform/file-lookup.ts'
+import { renameWithRetry } from '../../../platform/files.ts'
 
 /** Throws unless the file has the headers of a Windows program. */
 export async function validatePortableExecutable(file: string): Promise<void> {

@@ -1,6 +1,6 @@
 import { copyFile, readdir, readFile, rm } from 'node:fs/promises'
 import path from 'node:path'
-import { statIfThere } from '../../../platform/files.ts'
+import { statIfThere } from '../../../platform/file-lookup.ts'
 import { buildPage } from '../build-page.ts'
 import { writeLicences } from './licences.ts'
 import { preparePacker } from './packer.ts'

@@ -1,6 +1,7 @@
 import { readFile, rm } from 'node:fs/promises'
 import path from 'node:path'
-import { entriesIn, isSamePath, lstatIfThere, statIfThere } from '../../../platform/files.ts'
+import { entriesIn, lstatIfThere, statIfThere } from '../../../platform/file-lookup.ts'
+import { isSamePath } from '../../../platform/files.ts'
 import { isRecord, textOf, type UnknownRecord } from '../../../shared/records.ts'
 import { errorText } from '../../../shared/results.ts'
 import { ReleaseFailure, sourceRoot } from './workshop.ts'

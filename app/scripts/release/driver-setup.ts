@@ -1,4 +1,4 @@
-import { isThereSync } from '../../../platform/files.ts'
+import { isThereSync } from '../../../platform/file-lookup.ts'
 import { digestOf, requireFile } from './files.ts'
 import { requireSignature, type Signature } from './signatures.ts'
 import { pathsIn, ReleaseFailure, type Workshop } from './workshop.ts'

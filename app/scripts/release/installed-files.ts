@@ -1,6 +1,6 @@
 import { readFile, writeFile } from 'node:fs/promises'
 import path from 'node:path'
-import { entriesBelow } from '../../../platform/files.ts'
+import { entriesBelow } from '../../../platform/file-lookup.ts'
 import { scriptFolder } from './installer-template.ts'
 import type { Product } from './products.ts'
 import { pathsIn } from './workshop.ts'

@@ -1,7 +1,7 @@
 import { mkdtemp, rm, writeFile } from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
-import { statIfThere } from '../../../platform/files.ts'
+import { statIfThere } from '../../../platform/file-lookup.ts'
 import { iconFile } from './application.ts'
 import { runTool } from './files.ts'
 import { writeFileLists } from './installed-files.ts'

@@ -2,7 +2,7 @@ import { execFile } from 'node:child_process'
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { promisify } from 'node:util'
-import { statIfThere } from '../../../platform/files.ts'
+import { statIfThere } from '../../../platform/file-lookup.ts'
 import { assertTrustedVendorDokanSource } from './driver-setup.ts'
 import { pathsIn, sourceRoot, type Workshop } from './workshop.ts'
 

@@ -1,4 +1,4 @@
-import { isThereSync } from '../../../platform/files.ts'
+import { isThereSync } from '../../../platform/file-lookup.ts'
 import { errorText } from '../../../shared/results.ts'
 import { buildApplication } from './application.ts'
 import { cleanDist } from './clean-dist.ts'

@@ -1,6 +1,7 @@
 import { readdir, rename, rm } from 'node:fs/promises'
 import path from 'node:path'
-import { isThereSync, replaceFile } from '../../../platform/files.ts'
+import { isThereSync } from '../../../platform/file-lookup.ts'
+import { replaceFile } from '../../../platform/files.ts'
 import { digestOf, requireFile } from './files.ts'
 import { buildInstaller, buildUninstaller } from './installer.ts'
 import type { Product } from './products.ts'

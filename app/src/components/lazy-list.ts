@@ -4,6 +4,9 @@ import type { DirectiveResult } from 'lit-html/directive.js'
 import { ref } from 'lit-html/directives/ref.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 
+// `@tanstack/virtual-core` opens a tab with thousands of cards about as fast as this module, but keeps cards far from
+// the view out of the page, where the browser's search can't find them.
+
 export interface LazyList<Entry> {
   readonly entries: readonly Entry[]
   readonly keyOf: (entry: Entry) => unknown

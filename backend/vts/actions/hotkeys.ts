@@ -1,4 +1,4 @@
-import { versionOf } from '../../../platform/files.ts'
+import { versionOf } from '../../../platform/file-lookup.ts'
 import { delay } from '../../../shared/async/time-limit.ts'
 import { isRecord, textOf, type UnknownRecord } from '../../../shared/records.ts'
 import type { Answer } from '../../../shared/results.ts'

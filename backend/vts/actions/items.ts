@@ -1,4 +1,5 @@
-import { entriesOnConnectedDisk, insideFolder, namesOnConnectedDisk, removeWithRetry } from '../../../platform/files.ts'
+import { entriesOnConnectedDisk, namesOnConnectedDisk } from '../../../platform/file-lookup.ts'
+import { insideFolder, removeWithRetry } from '../../../platform/files.ts'
 import { delay } from '../../../shared/async/time-limit.ts'
 import { isVideo } from '../../../shared/media-files.ts'
 import { clamp } from '../../../shared/numbers.ts'

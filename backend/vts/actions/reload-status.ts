@@ -1,4 +1,4 @@
-import { statIfThere } from '../../../platform/files.ts'
+import { statIfThere } from '../../../platform/file-lookup.ts'
 import { isRecord } from '../../../shared/records.ts'
 import type { Action } from '../action.ts'
 import { readBackgrounds } from '../background-files.ts'

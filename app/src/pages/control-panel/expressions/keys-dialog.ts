@@ -117,9 +117,12 @@ function keysOf({ Trigger1, Trigger2, Trigger3 }: KeyTriggers): string[] {
   return [Trigger1, Trigger2, Trigger3].filter(Boolean)
 }
 
-/** Keys that move the focus or press a focused button. They are recorded with a modifier, or after a click on a slot. */
+/**
+ * Keys that move the focus, press a focused button or close a focused message. They are recorded with a modifier, or
+ * after a click on a slot.
+ */
 function operatesDialog({ key, ctrlKey, altKey, target }: KeyboardEvent): boolean {
   if (ctrlKey || altKey) return false
-  const isOnControl = (target as Element | null)?.matches?.('button, input') ?? false
+  const isOnControl = (target as Element | null)?.matches?.('button, input, .toast') ?? false
   return key === 'Tab' || key === 'Escape' || (isOnControl && (key === 'Enter' || key === ' '))
 }
