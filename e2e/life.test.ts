@@ -75,20 +75,24 @@ describe('the window closes', () => {
       ['runtime-mount-status', 'stop'],
     ],
     ['no status: it is stopped', {}, { lines: [], errors: 'broken', exitCode: 1 }, ['runtime-mount-status', 'stop']],
-    ['a hanging status: it is stopped after 8 s', {}, { hangs: true }, ['runtime-mount-status', 'stop']],
+    ['a hanging status: it is stopped after 20 s', {}, { hangs: true }, ['runtime-mount-status', 'stop']],
     ['the user wants it stopped', { stopModelOnLauncherExit: true }, status({ watchdog_active: true }), ['stop']],
-  ])('%s', async (_, settings, mountStatus, commands) => {
-    const launcher = await open(settings)
-    await launcher.evaluate('launcher.getAppVersion()')
-    script.answer({ 'runtime-mount-status': mountStatus, stop: stopped })
-    const before = script.commands.length
-    expect(await launcher.close()).toBe(0)
-    const after = script.commands.slice(before)
-    expect(after.filter(command => ['runtime-mount-status', 'stop'].includes(command))).toEqual(commands)
-    const stop = script.starts.find(start => start.command === 'stop')
-    if (stop) expect(stop.items).toEqual(['--vts', vtsRoot, '--mount', 'O', '--skip_vts'])
-    await expectNothingLeft()
-  })
+  ])(
+    '%s',
+    async (_, settings, mountStatus, commands) => {
+      const launcher = await open(settings)
+      await launcher.evaluate('launcher.getAppVersion()')
+      script.answer({ 'runtime-mount-status': mountStatus, stop: stopped })
+      const before = script.commands.length
+      expect(await launcher.close()).toBe(0)
+      const after = script.commands.slice(before)
+      expect(after.filter(command => ['runtime-mount-status', 'stop'].includes(command))).toEqual(commands)
+      const stop = script.starts.find(start => start.command === 'stop')
+      if (stop) expect(stop.items).toEqual(['--vts', vtsRoot, '--mount', 'O', '--skip_vts'])
+      await expectNothingLeft()
+    },
+    60_000,
+  )
 
   test('commands that hang end with the launcher', async () => {
     const guarded = status({ watchdog_active: true })

@@ -27,7 +27,7 @@ async function mayRuntimeStay(): Promise<boolean> {
   try {
     const args = { mount: driveSetting(), vts: state.currentVtsRoot || Registry.getVtsPath() }
     // A busy computer can take long to answer, and a wrong guess takes the avatar off the stage
-    const status = await callPython('runtime-mount-status', args, { timeoutMs: 120_000 })
+    const status = await callPython('runtime-mount-status', args, { timeoutMs: 20_000 })
     if (!status.success) throw new Error(reasonOf(status) || 'no status')
     if (status.watchdog_active === true) return true
     if (status.runtime_released === true && status.launcher_runtime_evidence !== true) return true
