@@ -215,8 +215,9 @@ describe('the global edition', () => {
   })
 
   test('a double click that closes a dialog does not press what lies below, and turns a switch once', async () => {
+    // A click on the label's text reaches the box as a second event
     await launcher.evaluate(`void (globalThis.heard = [], document.body.addEventListener('click', ({ target, detail }) =>
-      heard.push(target.id || target.className, detail)))`)
+      target.matches('input, button') && heard.push(target.id || target.className, detail)))`)
     await openDialog(`{ fields: [{ name: 'sure', label: 'Sure?', type: 'checkbox' }] }`)
     await user.clickOn('#dialog-field-sure', 2)
     expect(await launcher.evaluate(`document.querySelector('#dialog-field-sure').checked`)).toBe(true)
