@@ -87,11 +87,11 @@ test('nothing is loaded anew for a model that has all it needs, and nobody is as
 test('VTube Studio restarts only when the user agrees, who can agree for good', async () => {
   user.isForGood = true
   bridge.reset({ cpGetCurrentModel: { success: true, model: { modelID: 'fox' } } })
-  expect([await check(pending('restart')), ...bridge.journal]).toEqual([false, 'cpGetCurrentModel', 'cpGetItems'])
+  expect([await check(pending('restart')), ...bridge.journal]).toEqual([false, 'cpGetCurrentModel'])
   bridge.journal = []
   user.agrees = true
   expect([await check(pending('restart')), await check(pending('restart'))]).toEqual([true, true])
-  expect([user.questions, ...bridge.journal]).toEqual([2, 'cpGetCurrentModel', 'cpGetItems', 'applies', 'applies'])
+  expect([user.questions, ...bridge.journal]).toEqual([2, 'cpGetCurrentModel', 'applies', 'applies'])
 })
 
 test('a failure is told, and the show does not begin', async () => {
