@@ -42,7 +42,7 @@ export function siteOf({ codes, accounts, shop, letters, files }: Parts): Site {
         isOpen ? button(`/pay/${id}`, '支付') : `<p>${order.state}</p>`,
       )
     },
-    controlPage: visit => {
+    desk: visit => {
       const [, , act = '', id = ''] = visit.address.pathname.split('/')
       if (visit.request.method === 'POST') {
         if (act === 'pay') shop.pay(id)
