@@ -29,6 +29,7 @@ beforeAll(async () => {
 }, 90_000)
 
 beforeEach(async () => {
+  await rm(path.join(folder, 'opened'), { force: true })
   services.filing.faults = []
   await launcher.evaluate(`localStorage.removeItem('douyin_report_auto_submit')`)
 })
@@ -45,7 +46,7 @@ test('where the site lets nobody sign in, one click goes on in the user’s own 
   await user.clickOn('#btn-douyin-report-browser')
   const opened = async () => (await readFile(path.join(folder, 'opened'), 'utf8').catch(() => '')).split('\n')
   await eventually(opened).toEqual([addressOfForm(), letter, ''])
-  expect(await launcher.evaluate('douyinReportPanel.isOpen()')).toBe(false)
+  await eventually(() => launcher.evaluate('douyinReportPanel.isOpen()')).toBe(false)
 })
 
 test('a look at earlier filings is no submission, and the form is filled in again afterwards', async () => {
