@@ -1,9 +1,10 @@
 import { appendFileSync, mkdirSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
+import { maskText } from './lib/log-masking.ts'
 
 type Level = 'INFO' | 'WARN' | 'ERROR'
 
-/** The launcher's debug log: one file, emptied at each start, echoed to the console. */
+/** The launcher's debug log: one file, emptied at each start, echoed to the console. Secrets are masked in the file. */
 export class DebugLogger {
   readonly #file: string
 
@@ -35,7 +36,7 @@ export class DebugLogger {
 
   log(level: Level, ...args: unknown[]): void {
     try {
-      const text = args.map(plainText).join(' ')
+      const text = maskText(args.map(plainText).join(' '))
       appendFileSync(this.#file, `[${new Date().toISOString()}] [${level}] ${text}\n`)
     } catch {
       // a full or locked disk must not stop the launcher

@@ -58,7 +58,7 @@ export async function runLauncher(shell: Shell, lock: NameLock): Promise<void> {
   Registry.registerLauncher()
   Registry.saveVirtualDrive(state.launcherSettings.virtualDrive)
   await registerIpcModules(channelModules)
-  console.log('[IPC] 所有处理器已注册')
+  log().info('[IPC] 所有处理器已注册')
 
   const window = await createWindow(shell, () => quit(lock))
   watchPage(window)
@@ -68,11 +68,11 @@ export async function runLauncher(shell: Shell, lock: NameLock): Promise<void> {
   for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => void window.close())
   window.on('loaded', cleanUpTemporaryFiles)
   window.on('loaded', () => lookForNetworkProxy().catch(error => log().warn('[Proxy]', errorText(error))))
-  console.log('[App] 启动完成')
+  log().info('[App] 启动完成')
 }
 
 async function quit(lock: NameLock): Promise<void> {
-  await finishAfterWindow().catch(error => console.error('清理失败:', errorText(error)))
+  await finishAfterWindow().catch(error => log().error('清理失败:', errorText(error)))
   await Promise.all([endAttachedBackends(), state.shell?.close()])
   await saveLastChanges()
   // Don't restart during an update: the installer must find no launcher running.
@@ -99,7 +99,7 @@ async function restart(lock: NameLock): Promise<void> {
   void lock.release()
   const items = process.argv.slice(isPackaged ? 2 : 1)
   await startDetached(process.execPath, items, { folder: process.cwd(), hasWindow: true }).catch(error =>
-    console.error('[App] 重新启动失败:', errorText(error)),
+    log().error('[App] 重新启动失败:', errorText(error)),
   )
 }
 
@@ -123,8 +123,8 @@ function folderFromCommandLine(items: readonly string[]): string | null {
 async function cleanUpTemporaryFiles(): Promise<void> {
   try {
     const result = await callPython('cleanup-temp')
-    console.log('[Temp cleanup] 完成:', result)
+    log().info('[Temp cleanup] 完成:', result)
   } catch (error) {
-    console.log('[Temp cleanup] 跳过:', errorText(error))
+    log().info('[Temp cleanup] 跳过:', errorText(error))
   }
 }

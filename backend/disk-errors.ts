@@ -4,10 +4,11 @@ import { DamagedFile } from './models/sealed-file.ts'
 
 /**
  * True when the system refused something. The file itself may be fine: another program may hold it, or its disk is not
- * connected.
+ * connected. Node has no code of its own for many errors of Windows, such as for a disk that isn't ready: they are
+ * `UNKNOWN`.
  */
 export function isDiskError(error: unknown): boolean {
-  return /^E[A-Z]+$/.test((error as NodeJS.ErrnoException).code ?? '')
+  return /^(E[A-Z]+|UNKNOWN)$/.test((error as NodeJS.ErrnoException).code ?? '')
 }
 
 /** Returns what the disk refused and what the user can do about it. Null for other errors. */

@@ -1,5 +1,5 @@
 import { mkdtempSync, symlinkSync, writeFileSync } from 'node:fs'
-import { readdir, readFile } from 'node:fs/promises'
+import { readdir, readFile, realpath } from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
 import { expect, test, vi } from 'vitest'
@@ -8,6 +8,7 @@ import {
   namesIn,
   namesOnConnectedDisk,
   readIfThere,
+  realpathIfThere,
   statIfThere,
   statOnConnectedDisk,
 } from './file-lookup.ts'
@@ -32,6 +33,11 @@ test('only a missing folder has no names; one that refuses or fails is a failure
     expect(await isDeleted(path.join(folder, 'gone.png'))).toBe(false)
   }
   vi.mocked(readdir).mockRestore()
+})
+
+test('a path on a disk whose paths Windows cannot resolve stays as it is', async () => {
+  vi.mocked(realpath).mockRejectedValueOnce(Object.assign(new Error('No'), { code: 'EISDIR' }))
+  expect(await realpathIfThere('R:/VTube Studio')).toBe('R:/VTube Studio')
 })
 
 test('a file is deleted only when its folder was seen without it', async () => {

@@ -26,9 +26,17 @@ export function lstatIfThere(file: string): Promise<Stats | null> {
   return unlessMissing(() => lstat(file), null)
 }
 
-/** Returns the path with all links resolved. Null when there is no such file. */
+/**
+ * Returns the path with all links resolved. Null when there is no such file. Windows can't resolve paths on some disks,
+ * such as RAM disks and encrypted volumes: then the path is returned unchanged.
+ */
 export function realpathIfThere(target: string): Promise<string | null> {
-  return unlessMissing(() => realpath(target), null)
+  const resolve = () =>
+    realpath(target).catch(error => {
+      if (error.code === 'EISDIR') return target
+      throw error
+    })
+  return unlessMissing(resolve, null)
 }
 
 /** Lists the names in a folder. Empty when there is no such folder. */
@@ -54,7 +62,9 @@ export function entriesOnConnectedDisk(folder: string): Promise<readonly Dirent[
 /** Like `statIfThere`, but throws when the file's disk is disconnected. */
 export async function statOnConnectedDisk(file: string): Promise<Stats | null> {
   const entry = await statIfThere(file)
-  if (!entry) await namesOnConnectedDisk(path.dirname(file))
+  const folder = path.dirname(file)
+  // Only list the folder when it is missing, too: it can hold thousands of files
+  if (!entry && !(await statIfThere(folder))) await namesOnConnectedDisk(folder)
   return entry
 }
 

@@ -20,9 +20,9 @@ export function isVtsFolder(folder: string): boolean {
 }
 
 /** Searches the usual places for VTube Studio, and returns the first one found. */
-export async function searchVts(log: Log = () => {}): Promise<FoundVts | null> {
+export async function searchVts(log: Log = console.error): Promise<FoundVts | null> {
   const sources: readonly [FoundVts['method'], () => string[] | Promise<string[]>][] = [
-    ['running_process', runningVtsFolders],
+    ['running_process', () => runningVtsFolders(log)],
     ['registry', registryFolders],
     ['steam', () => steamFolders(log)],
     ['common_path', commonFolders],
@@ -35,11 +35,11 @@ export async function searchVts(log: Log = () => {}): Promise<FoundVts | null> {
 }
 
 /** Lists the folders of all running VTube Studios. Empty when the system doesn't say. */
-export async function runningVtsFolders(): Promise<string[]> {
+export async function runningVtsFolders(log: Log = console.error): Promise<string[]> {
   try {
     return (await runningVts()).map(({ program }) => path.dirname(program)).filter(isVtsFolder)
   } catch (error) {
-    console.error('[validate-vts] running process:', errorText(error))
+    log('[validate-vts] running process:', errorText(error))
     return []
   }
 }

@@ -7,7 +7,7 @@ import { letterRequests } from '../bridge/letters.ts'
 import { saveLetter } from '../lib/letter-folder.ts'
 import type { BackendArguments } from '../lib/python-bridge.ts'
 import { askBackend, orRefusal } from '../lib/service-answer.ts'
-import { state } from '../lib/shared.ts'
+import { log, state } from '../lib/shared.ts'
 
 export function register(): void {
   registerHandlers(letterRequests, {
@@ -57,7 +57,7 @@ async function verifyStreamer(streamerId: string, context?: StreamerContext): Pr
     const args = { vts: state.currentVtsRoot || null, streamer_id: streamerId, ...about }
     return await askBackend('verify-douyin-streamer-id', args)
   } catch (error) {
-    console.error('校验抖音ID失败:', errorText(error))
+    log().error('校验抖音ID失败:', errorText(error))
     const message = errorText(error)
     return { success: false, valid: false, blocking: false, code: 'PROVIDER_ERROR', message }
   }

@@ -1,3 +1,4 @@
+import { symlinkSync } from 'node:fs'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { BackendScript } from '../../e2e/script.ts'
 
@@ -29,4 +30,14 @@ test('a launch that goes on in the background brings nothing up again that an up
   expect(await running).toMatchObject({ success: true })
   expect(await waiting).toMatchObject({ success: false, code: 'LAUNCHER_UPDATING' })
   expect(script.commands).toEqual(['load-model'])
+})
+
+test('VTube Studio is found elsewhere when the saved folder cannot be read', async () => {
+  const { Registry } = await import('../lib/registry.ts')
+  // A link to itself can't be followed
+  const unreadable = `${script.folder}/VTS`
+  symlinkSync(unreadable, unreadable)
+  Registry.saveVtsPath(unreadable)
+  script.answer({ detect: { lines: [{ success: true, vts_root: 'D:\\VTube Studio', method: 'steam' }] } })
+  expect(await ask('detectVts')).toMatchObject({ success: true, vts_root: 'D:\\VTube Studio' })
 })

@@ -1,5 +1,5 @@
 import path from 'node:path'
-import { lstatIfReadable, statIfThere } from '../../platform/file-lookup.ts'
+import { existsIfReadable, lstatIfReadable } from '../../platform/file-lookup.ts'
 import { SingleFlight } from '../../shared/async/single-flight.ts'
 import { textOf, type UnknownRecord } from '../../shared/records.ts'
 import { type AnyAnswer, failure } from '../../shared/results.ts'
@@ -106,7 +106,7 @@ export function register(): void {
 async function detectVts(): Promise<AnyAnswer> {
   if (state.currentVtsRoot) return { success: true, vts_root: state.currentVtsRoot, method: 'command_line' }
   const saved = Registry.getVtsPath()
-  if (saved && (await statIfThere(path.join(saved, 'VTube Studio.exe')))) {
+  if (saved && existsIfReadable(path.join(saved, 'VTube Studio.exe'))) {
     state.currentVtsRoot = saved
     return { success: true, vts_root: saved, method: 'registry' }
   }

@@ -67,10 +67,10 @@ test('a runtime that Windows has brought up gives way to a new drive letter whil
 
 test('the drive letter stays while a launch is under way that has read it already', async () => {
   script.answer({ 'runtime-mount-status': { lines: [{ success: true, active: false }] } })
-  const { withRuntimeWatchdog: underRuntimeWatchdog } = await import('../lib/runtime-watchdog.ts')
+  const { withRuntimeWatchdog } = await import('../lib/runtime-watchdog.ts')
   const launch = Promise.withResolvers<{ success: boolean }>()
   const change = ask('setVirtualDrive', 'X')
-  const launched = underRuntimeWatchdog('/VTS', false, {}, () => launch.promise)
+  const launched = withRuntimeWatchdog('/VTS', false, {}, () => launch.promise)
   expect(await change).toMatchObject({ code: 'VIRTUAL_DRIVE_RUNTIME_ACTIVE', mount: 'O' })
   launch.resolve({ success: false })
   await launched

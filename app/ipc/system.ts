@@ -28,7 +28,7 @@ import {
 } from '../lib/renderer-state.ts'
 import { isVerifiedStop, waitForRuntimeStop } from '../lib/runtime-stop-coordinator.ts'
 import { unlessRuntimeStarts } from '../lib/runtime-watchdog.ts'
-import { normalizeVirtualDrive, state } from '../lib/shared.ts'
+import { log, normalizeVirtualDrive, state } from '../lib/shared.ts'
 import { appVersion } from '../lib/version.ts'
 
 const success = { success: true } as const
@@ -101,12 +101,12 @@ export function register(): void {
     setStopModelOnLauncherExit: setStopAtExit,
     setCloseVtsOnExit: setStopAtExit,
     setKeepVtsModelLoadedOnExit(value) {
-      console.log('[设置] 忽略旧的保留模型设置:', value === true)
+      log().info('[设置] 忽略旧的保留模型设置:', value === true)
       return success
     },
     setPlainTextureFiles(value) {
       state.launcherSettings.plainTextureFiles = value !== false
-      console.log('[设置] 模型贴图明文落盘:', state.launcherSettings.plainTextureFiles)
+      log().info('[设置] 模型贴图明文落盘:', state.launcherSettings.plainTextureFiles)
       return success
     },
   })
@@ -114,7 +114,7 @@ export function register(): void {
 
 function setStopAtExit(value: boolean): Result {
   state.stopModelOnLauncherExit = value === true
-  console.log('[设置] 关闭启动器时停止模型:', state.stopModelOnLauncherExit)
+  log().info('[设置] 关闭启动器时停止模型:', state.stopModelOnLauncherExit)
   return success
 }
 
@@ -128,7 +128,7 @@ function currentDrive(): string {
  */
 function mirrorDrive(letter: string): boolean {
   const synced = Registry.getVirtualDrive() === letter || Registry.saveVirtualDrive(letter)
-  if (!synced) console.warn('[设置] 虚拟盘符注册表镜像同步失败，继续使用共享配置:', letter)
+  if (!synced) log().warn('[设置] 虚拟盘符注册表镜像同步失败，继续使用共享配置:', letter)
   return synced
 }
 
@@ -143,7 +143,7 @@ async function setVirtualDrive(requested: string): Promise<VirtualDriveAnswer> {
   if (!Registry.saveVirtualDrive(mount)) return saveFailure
   if (!storeDrive(mount)) return { ...saveFailure, rollbackFailed: !Registry.saveVirtualDrive(current) }
   state.launcherSettings.virtualDrive = mount
-  console.log('[设置] 虚拟盘符:', mount)
+  log().info('[设置] 虚拟盘符:', mount)
   return { ...success, mount }
 }
 
@@ -245,7 +245,7 @@ async function withWindow(act: (window: ShellWindow) => Promise<void>): Promise<
   try {
     await act(window)
   } catch (error) {
-    if (!/destroyed/i.test(errorText(error))) console.error('[Window] 操作主窗口失败:', errorText(error))
+    if (!/destroyed/i.test(errorText(error))) log().error('[Window] 操作主窗口失败:', errorText(error))
   }
   return success
 }

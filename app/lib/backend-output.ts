@@ -40,6 +40,7 @@ export class CommandOutput {
 export class ErrorOutput {
   readonly #decoder = new StringDecoder('utf8')
   readonly #shown = new OutputThrottle<string>(text => {
+    // biome-ignore lint/style/noRestrictedGlobals: the log gets an excerpt when the command ends
     console.error(text)
     sendToPage('backend-log', text)
   })

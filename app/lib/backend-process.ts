@@ -81,7 +81,7 @@ export function startDetachedBackend(line: CommandLine): number | undefined {
 }
 
 function reportDetached(error: unknown): void {
-  console.warn('[Python detached] 启动失败:', errorText(error))
+  log().warn('[Python detached] 启动失败:', errorText(error))
 }
 
 export function spawnBackend({ program, items }: CommandLine, options: SpawnOptions = {}): ChildProcess {

@@ -64,6 +64,7 @@ function canWriteTo(folder: string): boolean {
  * user.
  */
 export async function reportCrash(error: unknown, issues: readonly string[] = []): Promise<void> {
+  // biome-ignore lint/style/noRestrictedGlobals: the log gets the stack
   console.error('[FATAL] 未捕获异常:', error)
   const stack = error instanceof Error ? inspect(error) : errorText(error)
   state.logger?.error('[FATAL]', stack)

@@ -31,6 +31,15 @@ const database = {
 }
 
 test('what the first launcher kept in its own browser comes into the settings file, once', async () => {
+  const settings = { vessarine_config: { vtsPath: 'E:\\newer' } }
+  writeFileSync(path.join(folder, 'shared-renderer-state.json'), JSON.stringify(settings))
+  const { importEarlierStorage } = await import('./earlier-storage.ts')
+  const { changeSharedRendererState, readRecordsForPage, settleSharedRendererState } = await import(
+    './renderer-state.ts'
+  )
+  importEarlierStorage()
+  expect(readRecordsForPage().records, 'no browser can be seen yet').toEqual(settings)
+
   const place = path.join(folder, 'Local Storage', 'leveldb')
   mkdirSync(place, { recursive: true })
   for (const [name, content] of Object.entries(database)) writeFileSync(path.join(place, name), content, 'base64')
@@ -39,13 +48,6 @@ test('what the first launcher kept in its own browser comes into the settings fi
   // A log record that is cut off
   writeFileSync(path.join(damaged, '000006.log'), Uint8Array.of(0, 0, 0, 0, 13, 0, 1, ...Array(12).fill(0), 1))
   utimesSync(damaged, 0, 0)
-  const settings = { vessarine_config: { vtsPath: 'E:\\newer' } }
-  writeFileSync(path.join(folder, 'shared-renderer-state.json'), JSON.stringify(settings))
-
-  const { importEarlierStorage } = await import('./earlier-storage.ts')
-  const { changeSharedRendererState, readRecordsForPage, settleSharedRendererState } = await import(
-    './renderer-state.ts'
-  )
   importEarlierStorage()
   const key = (code: string) => ({ code, ctrl: true, shift: false, alt: false, label: `Ctrl + ${code}` })
   const taken = {

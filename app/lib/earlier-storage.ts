@@ -7,6 +7,7 @@ import { errorText } from '../../shared/results.ts'
 import { settingsKey } from '../../shared/stored-keys.ts'
 import { storedValue } from '../../shared/stored-text.ts'
 import { changeSharedRendererState, readSharedRendererStateKey } from './renderer-state.ts'
+import { log } from './shared.ts'
 
 const importedKey = 'earlier_storage_taken_over'
 
@@ -17,11 +18,12 @@ const importedKey = 'earlier_storage_taken_over'
 export function importEarlierStorage(): void {
   if (readSharedRendererStateKey(importedKey) !== null) return
   const databases = databasesIn(userDataFolder()).map(settingsIn)
-  // The newest database may be in the middle of a write, and another program may lock one. The next start tries again
-  if (databases.at(-1) === 'damaged' || databases.includes('refused')) return
+  // The newest database may be in the middle of a write, and another program may lock one or the folder around it. The
+  // next start tries again
+  if ((databases.at(-1) ?? 'damaged') === 'damaged' || databases.includes('refused')) return
   const settings = new Map(databases.flatMap(found => (typeof found === 'string' ? [] : found)))
   const missing = [...settings].filter(([key]) => readSharedRendererStateKey(key) === null)
-  console.log('[设置] 接管浏览器中保存的设置:', missing.map(([key]) => key).join(', '))
+  log().info('[设置] 接管浏览器中保存的设置:', missing.map(([key]) => key).join(', '))
   const changes = missing.map(([key, text]) => ({ path: [key], initial: storedValue(text) }))
   void changeSharedRendererState([...changes, { path: [importedKey], value: true }])
 }
@@ -49,7 +51,7 @@ function settingsIn(database: string): StoredTexts | 'damaged' | 'refused' {
     const items = [...readLocalStorage(database).values()].find(isPage) ?? new Map<string, string>()
     return [...items].filter(([key]) => !key.startsWith('models.catalog.cache::'))
   } catch (error) {
-    console.warn('[设置] 读取浏览器中保存的设置失败:', errorText(error))
+    log().warn('[设置] 读取浏览器中保存的设置失败:', errorText(error))
     return (error as NodeJS.ErrnoException).syscall && !isMissing(error) ? 'refused' : 'damaged'
   }
 }

@@ -1,4 +1,5 @@
 import { errorText } from '../../shared/results.ts'
+import { log } from './shared.ts'
 
 export { DEFAULT_VIRTUAL_DRIVE, normalizeVirtualDrive } from './shared.ts'
 
@@ -21,7 +22,7 @@ export async function registerIpcModules(modules: readonly ChannelModuleEntry[])
       if (module.status === 'rejected') throw module.reason
       module.value.register()
     } catch (error) {
-      console.error(`[IPC] 注册失败: ${name}`, errorText(error))
+      log().error(`[IPC] 注册失败: ${name}`, errorText(error))
     }
   })
 }

@@ -3,6 +3,7 @@ import { errorText } from '../../shared/results.ts'
 import type { Text } from '../../shared/text.ts'
 import { messageBoxLanguage } from './diagnostics.ts'
 import { hasUnsavedChanges, settleSharedRendererState } from './renderer-state.ts'
+import { log } from './shared.ts'
 
 /**
  * Saves the last changes after the window has closed. If that fails, such as on a full disk, the user decides whether
@@ -13,7 +14,7 @@ export async function saveLastChanges(): Promise<void> {
     try {
       return await settleSharedRendererState()
     } catch (error) {
-      console.error('[SharedState] 保存失败:', errorText(error))
+      log().error('[SharedState] 保存失败:', errorText(error))
       if (!hasUnsavedChanges()) return
       const { title, diskFull, fails, buttons } = texts[messageBoxLanguage()]
       const reason = (error as NodeJS.ErrnoException).code === 'ENOSPC' ? diskFull : fails

@@ -4,6 +4,7 @@ import { desktopFolder } from '../../platform/desktop-folder.ts'
 import { insideFolder, removeWithRetry } from '../../platform/files.ts'
 import type { LetterImage, LettersSaved } from '../../shared/letters.ts'
 import { errorText } from '../../shared/results.ts'
+import { log } from './shared.ts'
 
 /** Saves the images of a letter in a new folder on the desktop, where the filing assistant looks for them. */
 export async function saveLetter(images: readonly LetterImage[], character: string): Promise<LettersSaved> {
@@ -21,7 +22,7 @@ export async function saveLetter(images: readonly LetterImage[], character: stri
     await writeImages(folder, imageFiles)
     return { success: true, folder, savedCount: imageFiles.size }
   } catch (error) {
-    console.error('保存授权书图片失败:', errorText(error))
+    log().error('保存授权书图片失败:', errorText(error))
     const isFull = ['ENOSPC', 'EDQUOT'].includes((error as NodeJS.ErrnoException).code ?? '')
     return {
       success: false,

@@ -5,7 +5,7 @@ import { answerRequest, answerSynchronously } from '../bridge/host.ts'
 import { openInSystem } from './external-links.ts'
 import { playerHost, shopHosts } from './outside-hosts.ts'
 import { pageFolder } from './page-folder.ts'
-import { state } from './shared.ts'
+import { log, state } from './shared.ts'
 
 let revealTimer: NodeJS.Timeout | undefined
 let focusTimer: NodeJS.Timeout | undefined
@@ -64,7 +64,7 @@ async function forceToFront(): Promise<void> {
     await window.show()
     await window.focus()
     await window.focusContent()
-    console.log('[Window] reveal 后仍无焦点，已强制前台')
+    log().info('[Window] reveal 后仍无焦点，已强制前台')
   } catch (error) {
     reportFailure(error)
   }
@@ -74,7 +74,7 @@ async function forceToFront(): Promise<void> {
 }
 
 function reportFailure(error: unknown): void {
-  if (!state.mainWindow?.destroyed) console.warn('[Window] 强制前台失败:', errorText(error))
+  if (!state.mainWindow?.destroyed) log().warn('[Window] 强制前台失败:', errorText(error))
 }
 
 /**

@@ -12,7 +12,7 @@ import { withImageAddresses } from './image-addresses.ts'
 import { bridgeFailure, isBridgeFailure, withReason } from './live-bridge/errors.ts'
 import { type BackendArguments, invokePythonSafe, withOptsJson, withVtsArg } from './python-bridge.ts'
 import { handlersByCommand } from './service-answer.ts'
-import { CONFIG } from './shared.ts'
+import { CONFIG, log } from './shared.ts'
 import { vtsLiveBridge } from './vts-live-bridge.ts'
 
 /** Answers the control panel's requests, through the live bridge or with a backend command. */
@@ -120,7 +120,7 @@ export async function liveVtsWithLocalFallback<Members extends object>(
   const answer = await liveVts<Members>(action, { opts })
   if (answer.success || !isConnectionLost(answer)) return answer
   if (CONFIG.isOwnBackend && !isBridgeFailure(answer.data)) return answer
-  console.warn(`[${command}] live bridge failed, falling back to one-shot backend:`, answer.error)
+  log().warn(`[${command}] live bridge failed, falling back to one-shot backend:`, answer.error)
   return withoutLiveBridge(() => localJson(command, opts))
 }
 

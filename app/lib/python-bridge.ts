@@ -86,7 +86,7 @@ export async function invokePythonSafe(
 /** Starts a backend command that keeps running without the launcher. `pid` is missing when it could not start. */
 export function spawnPythonDetached(action: CommandName, args: BackendArguments): { pid?: number; command: string } {
   const command = textOfCall(action, masked(action, args))
-  console.log('[Python detached]', command)
+  log().info('[Python detached]', command)
   const pid = startDetachedBackend(backendCommandLine(action, args))
   return pid === undefined ? { command } : { pid, command }
 }
@@ -125,7 +125,7 @@ function timeoutSignal(action: string, milliseconds = 0): AbortSignal {
 }
 
 function resultOf(action: string, exitCode: number | null, output: string, reason: string): unknown {
-  const result = resultIn(output)
+  const result = resultIn(action, output)
   if (result !== undefined) return result
   if (exitCode !== 0) {
     log().error(`[${action}] stderr:`, reason)
@@ -135,11 +135,12 @@ function resultOf(action: string, exitCode: number | null, output: string, reaso
   return { success: false, error: '未找到结果' }
 }
 
-function resultIn(output: string): unknown {
+function resultIn(action: string, output: string): unknown {
   try {
     return extractResult(output)
   } catch (error) {
-    console.error('[callPython] JSON解析失败:', errorText(error))
+    // The error quotes the output
+    log().error('[callPython] JSON解析失败:', maskOutput(action, errorText(error)))
     return undefined
   }
 }
@@ -149,9 +150,11 @@ function logStart(action: CommandName, args: BackendArguments): void {
   const shown = masked(action, args)
   log().info('[Python] 执行:', textOfCall(action, shown))
   log().info('[Python] 工作目录:', pythonWorkDir)
-  console.log('[Python] 程序存在:', existsIfReadable(pythonBackend), '工作目录存在:', existsIfReadable(pythonWorkDir))
+  // biome-ignore lint/style/noRestrictedGlobals: the log has the whole command line already
+  const { log: print } = console
+  print('[Python] 程序存在:', existsIfReadable(pythonBackend), '工作目录存在:', existsIfReadable(pythonWorkDir))
   for (const [key, value] of Object.entries(shown)) {
-    if (typeof value !== 'boolean') console.log(`[Python] ${key} (${typeof args[key]}):`, value)
+    if (typeof value !== 'boolean') print(`[Python] ${key} (${typeof args[key]}):`, value)
   }
 }
 

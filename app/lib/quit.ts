@@ -10,7 +10,7 @@ import { vtsLiveBridge } from './vts-live-bridge.ts'
 /** Cleans up after the window has closed. The caller ends the process afterwards. */
 export async function finishAfterWindow(): Promise<void> {
   state.isQuitting = true
-  console.log('窗口关闭，清理资源...')
+  log().info('窗口关闭，清理资源...')
   await Promise.all([vtsLiveBridge.closeAll(), finishTasks()])
   // The update has already stopped the runtime, and its installer is running
   if (state.isUpdating) return

@@ -9,6 +9,7 @@ import { ChangeJournal } from './change-journal.ts'
 import { Checksum } from './checksum.ts'
 import { indentedJson } from './indented-json.ts'
 import { journalOf, journalOfCopy, keepCopy, readRecords, renewCopy } from './records-on-disk.ts'
+import { log } from './shared.ts'
 
 /** Pause between two writes of the file: 20 times as long as the last write took, at most 5 s. */
 const writePause = { times: 20, maxMs: 5000 }
@@ -185,6 +186,6 @@ function attempt(work: () => void): boolean {
 }
 
 function logFailure(error: unknown): string {
-  console.error('[SharedState] 保存失败:', errorText(error))
+  log().error('[SharedState] 保存失败:', errorText(error))
   return errorText(error)
 }

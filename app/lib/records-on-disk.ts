@@ -9,6 +9,7 @@ import type { Text } from '../../shared/text.ts'
 import { ChangeJournal } from './change-journal.ts'
 import { Checksum } from './checksum.ts'
 import { indentedJson } from './indented-json.ts'
+import { log } from './shared.ts'
 
 export interface RecordsOnDisk {
   readonly records: UnknownRecord
@@ -86,7 +87,7 @@ function parsed(bytes: Uint8Array, { fatal } = { fatal: true }): UnknownRecord |
     const value: unknown = JSON.parse(new TextDecoder('utf-8', { fatal }).decode(bytes))
     return isRecord(value) ? value : null
   } catch (error) {
-    console.error('[SharedState] 读取失败:', errorText(error))
+    log().error('[SharedState] 读取失败:', errorText(error))
     return null
   }
 }
@@ -94,10 +95,10 @@ function parsed(bytes: Uint8Array, { fatal } = { fatal: true }): UnknownRecord |
 function keepDamaged(file: string): string {
   try {
     const keptName = path.basename(setAsideSync(file) ?? file)
-    console.error('[SharedState] 已备份损坏状态文件:', keptName)
+    log().error('[SharedState] 已备份损坏状态文件:', keptName)
     return keptName
   } catch (error) {
-    console.error('[SharedState] 备份损坏状态文件失败:', errorText(error))
+    log().error('[SharedState] 备份损坏状态文件失败:', errorText(error))
     return path.basename(file)
   }
 }
@@ -140,7 +141,7 @@ function readWithRetry(file: string): Uint8Array | null {
       const { code } = error as NodeJS.ErrnoException
       if (code === 'ENOENT') return null
       if (attempt === 3) {
-        console.error('[SharedState] 读取失败:', errorText(error))
+        log().error('[SharedState] 读取失败:', errorText(error))
         if (code === 'EIO') return new Uint8Array()
         throw error
       }
@@ -160,6 +161,6 @@ function removeUnfinished(file: string): void {
       if (name.startsWith(path.basename(file)) && isTemporaryName(name)) rmSync(path.join(folder, name))
     }
   } catch (error) {
-    console.warn('[SharedState]', errorText(error))
+    log().warn('[SharedState]', errorText(error))
   }
 }

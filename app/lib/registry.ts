@@ -5,6 +5,7 @@ import { runPowerShell } from '../../platform/powershell.ts'
 import { deleteRegistryValue, readRegistryText, writeRegistryText } from '../../platform/registry.ts'
 import { errorText } from '../../shared/results.ts'
 import { DEFAULT_VIRTUAL_DRIVE, driveLetter } from '../../shared/virtual-drive.ts'
+import { log } from './shared.ts'
 import { appVersion } from './version.ts'
 
 const LAUNCHER_KEY = String.raw`SOFTWARE\Tavrin\Vessarine`
@@ -36,7 +37,7 @@ export const Registry = {
   registerLauncher(): void {
     Registry.write(LAUNCHER_KEY, 'ExePath', process.execPath)
     Registry.write(LAUNCHER_KEY, 'Version', appVersion())
-    console.log('[Registry] 已注册启动器:', process.execPath)
+    log().info('[Registry] 已注册启动器:', process.execPath)
   },
 
   saveVtsPath: (vtsPath: string): boolean => Registry.write(VTS_KEY, 'Path', vtsPath),
@@ -84,7 +85,7 @@ export const Registry = {
       rmSync(shortcut, { force: true })
       return true
     } catch (error) {
-      console.error('[Registry] remove startup shortcut failed:', errorText(error))
+      log().error('[Registry] remove startup shortcut failed:', errorText(error))
       return false
     }
   },
@@ -106,11 +107,11 @@ function runtimeStartupShortcutPath(): string | null {
 async function isConfirmed(script: string): Promise<boolean> {
   if (process.platform !== 'win32') return false
   const { exitCode, output, errors } = await runPowerShell(script)
-  if (exitCode !== 0 && exitCode !== 1) console.error('[Registry] PowerShell failed:', errors || output || exitCode)
+  if (exitCode !== 0 && exitCode !== 1) log().error('[Registry] PowerShell failed:', errors || output || exitCode)
   return exitCode === 0
 }
 
 function reported(success: boolean, message: string, name: string): boolean {
-  if (!success) console.error(message, name)
+  if (!success) log().error(message, name)
   return success
 }

@@ -199,7 +199,7 @@ async function ensureForActiveRuntime(context: ActionContext): Promise<WatchdogO
   // A second watchdog would end at once, and starting it takes longer than the rest of a click on a model
   const isGuarded = CONFIG.isOwnBackend && answer.watchdog_active === true
   if (isGuarded) return { started: true, reason: 'watchdog_ensured', reused: true }
-  console.log('[runtime-watchdog] launcher runtime is active; ensuring watchdog ownership')
+  log().info('[runtime-watchdog] launcher runtime is active; ensuring watchdog ownership')
   return ensureForRunningVts(context)
 }
 
@@ -250,7 +250,7 @@ async function checkAndStart(pending: { target: ActionContext }): Promise<Watchd
 function startWatchdog(target: ActionContext): { pid?: number; reused?: boolean } | null {
   if (target.vtsRoot) state.currentVtsRoot = target.vtsRoot
   if (lastStarted?.identityKey === target.identityKey && isProcessAlive(lastStarted.pid)) {
-    console.log('[runtime-watchdog] reusing the watchdog that has just been started', lastStarted.pid)
+    log().info('[runtime-watchdog] reusing the watchdog that has just been started', lastStarted.pid)
     return { pid: lastStarted.pid, reused: true }
   }
   launchSeq += 1

@@ -4,7 +4,7 @@ import { DEFAULT_VIRTUAL_DRIVE, driveLetter } from '../../shared/virtual-drive.t
 import { importEarlierStorage } from './earlier-storage.ts'
 import { Registry } from './registry.ts'
 import { readSettings } from './renderer-state.ts'
-import { state } from './shared.ts'
+import { log, state } from './shared.ts'
 
 /** Applies the settings that the main process needs before the page can send them. */
 export function applySavedSettings(): void {
@@ -14,7 +14,7 @@ export function applySavedSettings(): void {
   state.launcherSettings.plainTextureFiles = settings.plainTextureFiles !== false
   state.launcherSettings.virtualDrive =
     driveLetter(String(settings.virtualDrive ?? '')) ?? Registry.getVirtualDrive() ?? DEFAULT_VIRTUAL_DRIVE
-  console.log('[设置]', state.stopModelOnLauncherExit, state.currentVtsRoot, state.launcherSettings)
+  log().info('[设置]', state.stopModelOnLauncherExit, state.currentVtsRoot, state.launcherSettings)
 }
 
 /**
@@ -26,7 +26,7 @@ function savedSettings(): UnknownRecord {
     importEarlierStorage()
     return readSettings()
   } catch (error) {
-    console.warn('[设置] 读取共享配置失败:', errorText(error))
+    log().warn('[设置] 读取共享配置失败:', errorText(error))
     setTimeout(applySavedSettings, 200).unref()
     return {}
   }

@@ -3,7 +3,7 @@ import { errorText, type Result } from '../../shared/results.ts'
 import type { AnyCommandRequest } from '../bridge/command-request.ts'
 import type { Family, Handlers } from '../bridge/request.ts'
 import { type BackendArguments, type CallOptions, callPython, withOptsJson } from './python-bridge.ts'
-import { state } from './shared.ts'
+import { log, state } from './shared.ts'
 
 /** The requests of a family that a backend command answers. */
 export type CommandRows<Rows extends Family> = {
@@ -66,7 +66,7 @@ export async function orRefusal<Reply extends Result, Members extends object>(
   try {
     return await ask()
   } catch (error) {
-    console.error(`[${request}]`, errorText(error))
+    log().error(`[${request}]`, errorText(error))
     return { success: false, error: errorText(error), ...members }
   }
 }

@@ -56,6 +56,7 @@ export const CONFIG = isPackaged
 
 /** Returns the debug log, or the console while there is none. */
 export function log(): Pick<DebugLogger, 'info' | 'warn' | 'error'> {
+  // biome-ignore lint/style/noRestrictedGlobals: used only while there is no log
   return state.logger ?? console
 }
 

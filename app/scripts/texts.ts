@@ -86,8 +86,8 @@ function mistakesIn({ file, key, texts, needed }: Entry): string[] {
 /** True when all languages have the same placeholders. Translations of a Chinese message may omit some. */
 function havePlaceholdersOf(key: string, texts: readonly string[]): boolean {
   const [first = new Set(), ...others] = texts.map(placeholdersIn)
-  if (isMessage(key)) return [first, ...others].every(filesByKey => filesByKey.isSubsetOf(placeholdersIn(key)))
-  return others.every(filesByKey => filesByKey.symmetricDifference(first).size === 0)
+  if (isMessage(key)) return [first, ...others].every(placeholders => placeholders.isSubsetOf(placeholdersIn(key)))
+  return others.every(placeholders => placeholders.symmetricDifference(first).size === 0)
 }
 
 function placeholdersIn(text: string): Set<string> {

@@ -10,7 +10,7 @@ export function portableJson(content: unknown): string {
 
 function isOwnPath(value: unknown): boolean {
   if (typeof value !== 'string') return false
-  return /^(file:|[a-z]:[\\/]|\\\\)/i.test(value) || ownFolders.some(folder => value.startsWith(folder))
+  return /^((file:)?[a-z]:[\\/]|file:[\\/]|\\\\)/i.test(value) || ownFolders.some(folder => value.startsWith(folder))
 }
 
 /** Folders that begin the user's own paths on systems without drive letters. */

@@ -8,6 +8,7 @@ import { crc32 } from 'node:zlib'
 import { type Entry, openPromise, type ZipFile } from 'yauzl'
 import { availableBytes } from '../../platform/disk-space.ts'
 import { isPlainFileName } from '../../platform/files.ts'
+import { isDiskError } from '../disk-errors.ts'
 import { ActionFailure } from '../failures.ts'
 import { readChunks, writeFully } from '../large-files.ts'
 import { readableName } from './file-names.ts'
@@ -183,7 +184,7 @@ async function* verifiedContent(content: AsyncIterable<Buffer>, entry: Entry): A
 
 /** Throws errors of the disk, which have a code, as they are. Any other error means that the archive is damaged. */
 function refuseDamaged(error: NodeJS.ErrnoException): never {
-  throw /^E[A-Z]+$/.test(error.code ?? '') || error instanceof ActionFailure ? error : damagedArchive()
+  throw isDiskError(error) || error instanceof ActionFailure ? error : damagedArchive()
 }
 
 export function tooLarge(): ActionFailure {

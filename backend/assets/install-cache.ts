@@ -41,12 +41,12 @@ const version = 2
 
 /**
  * Calls `install` unless the file was installed before and nothing has changed since. `request` holds all else that the
- * result depends on.
+ * result depends on. `unchanged` has the paths of the installed files that nobody has changed.
  */
 export async function unlessInstalled(
   file: string,
   request: object,
-  install: () => Promise<readonly Imported[]>,
+  install: (unchanged: readonly string[]) => Promise<readonly Imported[]>,
 ): Promise<readonly Imported[]> {
   const key = createHash('sha256')
     .update(JSON.stringify([file, request, version]))
@@ -54,8 +54,11 @@ export async function unlessInstalled(
     .slice(0, 24)
   const source = await fileStamp(file)
   const known = parsed(await readJsonFile(cacheFile()))[key]
-  if (known && source !== '' && known.source === source && (await areUntouched(known.places))) return known.results
-  const results = await install()
+  const installed = known?.places ?? []
+  const unchanged = await unchangedPaths(installed)
+  const isInstalled = unchanged.length > 0 && unchanged.length === installed.length
+  if (known && source !== '' && known.source === source && isInstalled) return known.results
+  const results = await install(unchanged)
   const places = await Promise.all(
     results.map(async ({ targetPath }) => {
       await untilOnDisk(targetPath)
@@ -68,9 +71,9 @@ export async function unlessInstalled(
   return results
 }
 
-async function areUntouched(places: InstallCache[string]['places']): Promise<boolean> {
+async function unchangedPaths(places: InstallCache[string]['places']): Promise<readonly string[]> {
   const stamps = await Promise.all(places.map(place => fileStamp(place.path)))
-  return places.length > 0 && places.every(({ stamp }, index) => stamp !== '' && stamp === stamps[index])
+  return places.filter(({ stamp }, index) => stamp !== '' && stamp === stamps[index]).map(place => place.path)
 }
 
 async function storeEntry(key: string, entry: InstallCache[string]): Promise<void> {

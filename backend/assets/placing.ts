@@ -6,6 +6,7 @@ import { untilOnDisk } from '../../platform/on-disk.ts'
 import { withFileLock } from '../../platform/shared-file.ts'
 import { digestFiles, digestOfAll } from '../content-digest.ts'
 import { ActionFailure } from '../failures.ts'
+import { warnUser } from '../notices.ts'
 import { discard } from '../unfinished.ts'
 
 export interface Destination {
@@ -28,6 +29,11 @@ export interface PlacingRules {
    * stays.
    */
   readonly keepsChanges?: true
+  /**
+   * Paths of files that are still as the launcher installed them. An earlier version that isn't among them may have the
+   * user's changes, so it gets a free name instead of being replaced. Without this list, all are replaced.
+   */
+  readonly unchanged?: readonly string[]
 }
 
 export interface PlacedAsset {
@@ -57,13 +63,14 @@ export async function placeAsset(source: string, destination: Destination, rules
   const placedAs = (other: string, wasThere: boolean): PlacedAsset => {
     return { name: other, path: path.join(folder, other), isRenamed: other !== name, wasThere }
   }
-  const moveTo = async (other: string) => {
+  const moveTo = async (other: string, mayHaveChanges = false) => {
     // After a power cut an empty file would pass for the user's own change
     await untilOnDisk(source)
     const isMoved = await withFileLock(folder, async () => {
       const now = await namesOnConnectedDisk(folder)
       // Another import may have taken the name meanwhile
       if (now.some(entry => clashes(entry, other, destination)) === isFree(other)) return false
+      if (mayHaveChanges) await keepEarlier(other, freeName(path.basename(other, extension), now, destination), folder)
       await replaceEntry(source, path.join(folder, other))
       return true
     })
@@ -74,7 +81,10 @@ export async function placeAsset(source: string, destination: Destination, rules
   for (const other of [ofPackage, name].filter(other => present.includes(other))) {
     if ((await digestOf(source)) === (await digestOf(path.join(folder, other)))) return placedAs(other, true)
   }
-  if (present.includes(ofPackage)) return rules.keepsChanges ? placedAs(ofPackage, true) : moveTo(ofPackage)
+  if (present.includes(ofPackage)) {
+    if (rules.keepsChanges) return placedAs(ofPackage, true)
+    return moveTo(ofPackage, await mayBeChanged(path.join(folder, ofPackage), rules))
+  }
   // Windows also opens a file by its short name, such as `MYHAT~1.PNG`, which no folder list shows
   const isThere = (await lstatIfThere(path.join(folder, name))) !== null
   if (isFree(name) && !isThere) return moveTo(name)
@@ -85,10 +95,30 @@ export async function placeAsset(source: string, destination: Destination, rules
       ja: 'この名前の素材はすでにあります',
     })
   }
-  if (ofPackage) return moveTo(ofPackage)
-  let number = 2
-  while (!isFree(`${stem}_${number}${extension}`)) number += 1
-  return moveTo(`${stem}_${number}${extension}`)
+  return moveTo(ofPackage || freeName(stem, present, destination))
+}
+
+/** Returns the name with the first number that no file in the folder has. */
+function freeName(stem: string, present: readonly string[], destination: Destination): string {
+  for (let number = 2; ; number += 1) {
+    const name = `${stem}_${number}${destination.extension}`
+    if (!present.some(entry => clashes(entry, name, destination))) return name
+  }
+}
+
+/** False for folders: VTube Studio itself can write into the folder of a Live2D item. */
+async function mayBeChanged(file: string, { unchanged }: PlacingRules): Promise<boolean> {
+  if (!unchanged || unchanged.includes(file)) return false
+  return (await statIfThere(file))?.isFile() === true
+}
+
+async function keepEarlier(name: string, newName: string, folder: string): Promise<void> {
+  await renameWithRetry(path.join(folder, name), path.join(folder, newName))
+  warnUser({
+    zh: `直播预设重新安装了自带的素材“${name}”。原来的文件可能有改动，已保留为“${newName}”`,
+    en: `The live preset has installed its own “${name}” again. The earlier file may have your changes: it is now “${newName}”`,
+    ja: `ライブプリセットが付属の素材「${name}」を再インストールしました。以前のファイルは変更されている可能性があるため、「${newName}」として残してあります`,
+  })
 }
 
 /** Replaces a file or folder. The old content is deleted only after the new one is in its place. */

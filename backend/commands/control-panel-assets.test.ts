@@ -181,6 +181,13 @@ describe('a folder that is a link to a disk that is away', () => {
     expect(await importFrom(folder, { path: copy, collision_key: 'away' })).toMatchObject({ success: true })
   })
 
+  test('when all of VTube Studio is away, the user learns which folder to connect', async () => {
+    renameSync(vts.folder, `${vts.folder} away`)
+    const answer = await run('cp-delete-bg-asset', { bg_name: 'beach' })
+    renameSync(`${vts.folder} away`, vts.folder)
+    expect(answer).toMatchObject({ success: false, error_en: expect.stringContaining('Connect its disk') })
+  })
+
   const cannotBeOpened = expect.stringContaining('cannot be opened now. Its disk may not be connected')
 
   async function whileAway<Result>(folder: keyof SimulatedVts['folders'], act: () => Promise<Result>): Promise<Result> {
@@ -219,6 +226,28 @@ describe('import', () => {
     expect(await importFrom('items', { path: mug, target_name: '../new.png' })).toMatchObject({ success: false })
     const same = download('same/mug.png', picture('mug.png'))
     expect(await importFrom('items', same)).toMatchObject({ results: [{ fileName: 'mug.png' }] })
+  })
+
+  test("the user's changes to an effect preset of a package stay, and its updates leave nothing else behind", async () => {
+    writeFileSync(inFolder('effects', 'dusk.effects.json'), '{}')
+    const preset = (text: string) => JSON.stringify({ text })
+    const install = async (version: string) => {
+      const file = download('packaged/dusk.effects.json', preset(version))
+      const answer = await importFrom('effects', { path: file, target_name: 'dusk', collision_key: 'a:dusk' })
+      const [{ targetPath = '' } = {}] = answer.results as readonly { readonly targetPath?: string }[]
+      const names = readdirSync(vts.folders.effects).filter(name => name.startsWith('dusk_'))
+      const texts = names.map(name => JSON.parse(readFileSync(inFolder('effects', name), 'utf8')).text)
+      return { targetPath, texts: texts.sort() }
+    }
+    const { targetPath } = await install('first')
+    expect(await install('second')).toEqual({ targetPath, texts: ['second'] })
+    writeFileSync(targetPath, preset('changed by the user'))
+    expect(await install('second')).toEqual({ targetPath, texts: ['changed by the user', 'second'] })
+    writeFileSync(targetPath, preset('changed again'))
+    expect(await install('third')).toEqual({
+      targetPath,
+      texts: ['changed again', 'changed by the user', 'third'],
+    })
   })
 
   test('backgrounds differ by more than their ending, effect presets carry their new name inside', async () => {

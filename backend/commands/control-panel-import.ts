@@ -58,7 +58,7 @@ const importSource = v.pipe(
   }),
 )
 const importRequest = v.object({ domain: text, source_paths: listOf(importSource) })
-type ImportSource = v.InferOutput<typeof importSource>
+type ImportSource = v.InferOutput<typeof importSource> & Pick<InstallRules, 'unchanged'>
 
 /** Copies files from any folder into VTube Studio's folders. */
 export const importAssets = folderCommand(async (installation, { args }) => {
@@ -69,13 +69,14 @@ export const importAssets = folderCommand(async (installation, { args }) => {
   const outcomes: ImportOutcome[] = []
   for (const source of source_paths) {
     try {
-      const install = () => withStaging(installation, staging => importAsset(source, staging, installation))
+      const install = (from: ImportSource) =>
+        withStaging(installation, staging => importAsset(from, staging, installation))
       const imported = isOfPackage(source)
-        ? await unlessInstalled(source.path, { ...source, domain, folder: installation.folder }, async () => {
+        ? await unlessInstalled(source.path, { ...source, domain, folder: installation.folder }, async unchanged => {
             await requireIntactPayload(source.path)
-            return install()
+            return install({ ...source, unchanged })
           })
-        : await install()
+        : await install(source)
       outcomes.push(...imported.map(asset => ({ source_path: source.path, success: true as const, ...asset })))
     } catch (error) {
       outcomes.push({ source_path: source.path, ...anyFailureOf(error) })
@@ -142,8 +143,9 @@ async function assetNameOf(file: string): Promise<string> {
   return isInside(store, file) ? path.relative(store, file).replaceAll('\\', '/') : path.basename(file)
 }
 
-function rulesOf({ target_name, rename_on_conflict, collision_key }: ImportSource): InstallRules {
-  return { targetName: target_name, renameOnConflict: rename_on_conflict, collisionKey: collision_key }
+function rulesOf({ target_name, rename_on_conflict, collision_key, unchanged }: ImportSource): InstallRules {
+  const rules = { targetName: target_name, renameOnConflict: rename_on_conflict, collisionKey: collision_key }
+  return { ...rules, ...(unchanged && { unchanged }) }
 }
 
 function nothingToImport(wanted: Text): ActionFailure {

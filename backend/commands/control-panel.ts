@@ -2,6 +2,7 @@ import { isVtsFolder } from '../../platform/vts-search.ts'
 import type { Answer } from '../../shared/results.ts'
 import type { Command, CommandContext } from '../command.ts'
 import { anyFailureOf, failed, folderUnknown } from '../failures.ts'
+import { checkVtsFolderExists } from '../models/vts-folder.ts'
 import { type Installation, installationAt } from '../vts/installation.ts'
 
 /**
@@ -30,6 +31,7 @@ export function folderCommand<Members extends object>(
 ): Command {
   return panelCommand(async context => {
     const folder = context.args.vtsFolder
+    if (folder !== '') checkVtsFolderExists(folder)
     return isVtsFolder(folder) ? run(installationAt(folder), context) : failed(folderUnknown)
   })
 }

@@ -81,7 +81,7 @@ test('another folder leads to another VTube Studio, and colours go along', async
   send(30, 'model_style_sync', { snapshot: { groups: [group] } })
   send(31, 'call', { action: 'get_current_model', vts: other.folder })
   await answered(30, 31)
-  await vi.waitFor(async () => expect(Object.keys((await other.state()).model?.tints ?? {})).toHaveLength(2), 3000)
+  await expect.poll(async () => Object.keys((await other.state()).model?.tints ?? {})).toHaveLength(2)
   send(32, 'call', { action: 'get_current_model', vts: vts.folder })
   await answered(32)
   await other.stop()
@@ -91,11 +91,11 @@ test('a model that comes or goes is told unasked, and so is the end of VTube Stu
   const told = () => messages.flatMap(message => (message.type === 'vts' ? message.isConnected : []))
   const before = told().length
   await vts.user.loadModel(null)
-  await vi.waitFor(() => expect(told().slice(before)).toEqual([true]))
+  await expect.poll(() => told().slice(before)).toEqual([true])
   await vts.quit()
-  await vi.waitFor(() => expect(told().at(-1)).toBe(false))
+  await expect.poll(() => told().at(-1)).toBe(false)
   await vts.start()
-  await vi.waitFor(() => expect(told().at(-1)).toBe(true), 5000)
+  await expect.poll(() => told().at(-1)).toBe(true)
 })
 
 test('it ends soon after its input closes, also while VTube Studio is silent', async () => {

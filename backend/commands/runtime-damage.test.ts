@@ -253,12 +253,34 @@ test('the drive stays up while its folder cannot be read: the models may be on a
   expect(await run('runtime-mount-status')).toMatchObject({ active: true })
 })
 
+test('when all model files are held by another program, they are in use, not damaged, and are there at the next try', async () => {
+  const files = readdirSync(vts.folder).filter(name => name.endsWith('.dat'))
+  const giveBack = files.map(name => refuse(path.join(vts.folder, name)))
+  expect(await run('launch', '--dat', path.join(vts.folder, 'Yuzu.dat'))).toMatchObject({
+    success: false,
+    code: 'PROJECTION_FILE_IN_USE',
+  })
+  expect(await run('prepare-encrypted-runtime')).toMatchObject({ success: true, models: [] })
+  for (const give of giveBack) give()
+  expect((await run('prepare-encrypted-runtime')).models).toHaveLength(files.length)
+})
+
+test('a model file on a bad sector does not keep the others away', async () => {
+  const bad = path.join(vts.folder, 'Bad sector.dat')
+  // Can be opened, but reading it fails
+  symlinkSync('/proc/self/mem', bad)
+  const prepared = await run('prepare-encrypted-runtime')
+  expect(prepared).toMatchObject({ models: expect.arrayContaining(['Yuzu']), corrupted_files: [bad] })
+  rmSync(bad)
+})
+
 test('a folder that cannot be read is no empty one', async () => {
   const cases: readonly (readonly [folder: string, command: CommandName])[] = [
     [path.join(state, 'encrypted_cache'), 'reset'],
     [path.join(state, 'recovery_backups'), 'restore-previous'],
     [path.join(state, 'runtime'), 'check-slow-mode'],
     [vts.folder, 'restore-previous'],
+    [vts.folder, 'reset-model'],
     [vts.folder, 'scan-catalog'],
     [vts.folder, 'encrypted-runtime-status'],
     [vts.folders.models, 'scan-catalog'],

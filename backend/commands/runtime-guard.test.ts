@@ -1,9 +1,10 @@
 import { type ChildProcess, spawn } from 'node:child_process'
-import { mkdirSync, mkdtempSync, rmSync, symlinkSync } from 'node:fs'
+import { once } from 'node:events'
+import { mkdirSync, mkdtempSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { driveExists } from '../../platform/drives.ts'
 import { makeSampleModels } from '../../simulators/models/index.ts'
 import { type SimulatedVts, startSimulatedVts } from '../../simulators/vts/index.ts'
@@ -31,11 +32,11 @@ const status = () => runtimeStatus('O', vts.folder)
 test('a launcher that is killed before it has started the watchdog leaves the runtime guarded', async () => {
   const launcher = spawn('sleep', ['60'])
   const preparation = startPreparation(launcher)
-  await vi.waitFor(async () => expect(await driveExists('O')).toBe(true), 10_000)
+  await expect.poll(() => driveExists('O')).toBe(true)
   preparation.kill('SIGKILL')
   expect(await status()).toMatchObject({ launcher_runtime_evidence: true, watchdog_active: false })
   launcher.kill('SIGKILL')
-  await vi.waitFor(async () => expect(await status()).toMatchObject({ watchdog_active: true }), 10_000)
+  await expect.poll(() => status()).toMatchObject({ watchdog_active: true })
 })
 
 test('a runtime that cannot be looked at counts as left behind', async () => {
@@ -46,6 +47,21 @@ test('a runtime that cannot be looked at counts as left behind', async () => {
   expect(await waitForLauncherEnd('Z')).toBe(true)
   rmSync(folder)
 })
+
+test('a start at sign-in tries again when the disk is not ready yet', async () => {
+  const data = path.join(home, 'TavrinLauncher')
+  const folder = path.join(data, 'runtime')
+  const settings = { vtsFolder: vts.folder, letter: 'O', plainTextures: true }
+  mkdirSync(folder, { recursive: true })
+  writeFileSync(path.join(data, 'runtime-autostart.json'), JSON.stringify(settings))
+  renameSync(folder, `${folder} aside`)
+  symlinkSync(folder, folder)
+  const start = spawn(process.execPath, [main, 'runtime-autostart', '--hidden', 'true'])
+  await once(start.stderr, 'data')
+  rmSync(folder)
+  renameSync(`${folder} aside`, folder)
+  await expect.poll(() => status()).toMatchObject({ watchdog_active: true })
+}, 20_000)
 
 function startPreparation(launcher: ChildProcess): ChildProcess {
   const items = [main, 'prepare-encrypted-runtime', '--vts', vts.folder, '--mount', 'O']

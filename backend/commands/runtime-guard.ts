@@ -84,8 +84,9 @@ export const runtimeAutostart: Command = async ({ args, log }) => {
   const { vtsFolder, letter, plainTextures } = settings
   const options = { slowMode: false, confirmCleanup: false, resident: true, progress: () => {} }
   // Disks and drivers may not be ready right after sign-in
-  for (let attempt = 1; attempt <= 5 && !(await isOtherRuntimeInUse(settings)); attempt += 1) {
+  for (let attempt = 1; attempt <= 5; attempt += 1) {
     try {
+      if (await isOtherRuntimeInUse(settings)) break
       await prepareRuntime({ vtsFolder, letter, plainTextures, ...options })
       await guardRuntime({ vtsFolder, letter, ...defaultIntervals, log })
       break

@@ -1,6 +1,7 @@
 import type { AnyAnswer } from '../../shared/results.ts'
 import type { Command, CommandContext } from '../command.ts'
 import { findNamedModels } from '../models/encrypted-models.ts'
+import { resultOf } from '../runtime/failures.ts'
 import { cleanHotkeys, resetAllModels, resetOneModel, restorePreviousModels } from '../runtime/reset.ts'
 import { type StopRequest, stopRuntime } from '../runtime/stop.ts'
 
@@ -13,7 +14,9 @@ export const reset: Command = context =>
     return { ...result, vtube_hotkeys_cleaned: await cleanHotkeys(args.vtsFolder, log) }
   })
 
-export const resetModel: Command = async context => {
+export const resetModel: Command = context => resultOf(() => resetNamed(context))
+
+async function resetNamed(context: CommandContext): Promise<AnyAnswer> {
   const { vtsFolder } = context.args
   const model = context.args.text('model').trim()
   const named = await findNamedModels(vtsFolder, model)

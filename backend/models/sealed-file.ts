@@ -63,7 +63,7 @@ export function readDescription(file: string): UnknownRecord {
 
 /**
  * True when the file was written by another version or program. A file that a power cut has emptied or filled with
- * zeros doesn't count.
+ * zeros doesn't count, nor does one on a bad sector.
  */
 export function isOtherFormat(file: string): boolean {
   if (!statSync(file, { throwIfNoEntry: false })?.isFile()) return false
@@ -71,6 +71,9 @@ export function isOtherFormat(file: string): boolean {
   try {
     const start = readAt(opened, 0, signature.length)
     return start.some(byte => byte !== 0) && !start.equals(signature.subarray(0, start.length))
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'EIO') return false
+    throw error
   } finally {
     closeSync(opened)
   }

@@ -9,7 +9,7 @@ import { packageManifest } from './manifest.ts'
 import { defaultCatalogues, packageUrlBeside } from './sources.ts'
 
 /** Reads an entry of any catalogue version: the same members have had several names. */
-const catalogEntrySchema = v.pipe(
+export const catalogEntry = v.pipe(
   v.looseObject({ version: text, title: text, enabled: v.fallback(v.boolean(), true) }),
   v.transform(({ packageId, package_id, id, sha256, hash, downloadUrl, download_url, url, ...others }) => ({
     ...others,
@@ -20,13 +20,12 @@ const catalogEntrySchema = v.pipe(
   v.check(({ packageId }) => packageId !== ''),
 )
 
-export const catalogEntry = catalogEntrySchema
-export type CatalogEntry = Readonly<v.InferOutput<typeof catalogEntrySchema>>
+export type CatalogEntry = Readonly<v.InferOutput<typeof catalogEntry>>
 
 const catalogSchema = v.object({
   schema: text,
   version: v.fallback(v.union([v.string(), v.number()]), ''),
-  packages: listOf(catalogEntrySchema),
+  packages: listOf(catalogEntry),
 })
 
 export interface Catalogue {

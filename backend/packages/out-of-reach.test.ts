@@ -31,7 +31,9 @@ vi.mock('../../platform/file-lookup.ts', async importOriginal => {
   const refusing =
     <Given extends unknown[], Result>(look: (file: string, ...given: Given) => Promise<Result>) =>
     async (file: string, ...given: Given): Promise<Result> => {
-      if ([...held.names].some(name => file.endsWith(name))) throw Object.assign(new Error('held'), { code: 'EBUSY' })
+      // Node's error for a disk that isn't ready
+      const error = Object.assign(new Error('held'), { code: 'UNKNOWN', syscall: 'open' })
+      if ([...held.names].some(name => file.endsWith(name))) throw error
       return look(file, ...given)
     }
   return {
@@ -136,6 +138,6 @@ test('a package whose file is held counts as whole, and another is still found d
   expect((await damaged())[0]).toEqual(['show', undefined])
   expect((await listPresets(logged)).livePresets[0]).toMatchObject({ packageId: 'show', isDamaged: false })
   await expect(readPresetWorkflow({ livePresetId: 'show', packageId: 'show' }, logged)).rejects.toThrow(
-    'Another program',
+    'cannot be opened now',
   )
 })

@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { afterAll, expect, test } from 'vitest'
 import { backendStateFolder } from '../../platform/folders.ts'
@@ -6,6 +6,7 @@ import { useOwnApplicationData } from '../vts/fixtures/bridge.ts'
 import { installationAt } from '../vts/installation.ts'
 import { listProtectedAssets } from './assets.ts'
 import { keepProtectedAsset } from './keep.ts'
+import { makeProtectedAvailable } from './make-available.ts'
 import { sealedPayload } from './sealed-payload.ts'
 
 afterAll(useOwnApplicationData())
@@ -38,4 +39,13 @@ test('another content never takes a name over, and a package keeps the second on
   expect(second).toMatch(/^sky_\w+\.webm$/)
   expect(await keep('by Aya, brighter', 'aya')).toEqual([second, false])
   expect(await keep('by Mika', 'mika')).toEqual(['sky.webm', true])
+})
+
+test('assets count as stored although VTube Studio cannot be shown them now, and the reason is told', async () => {
+  const runtimes = path.join(backendStateFolder(), 'runtime')
+  // A link to itself makes every access fail
+  symlinkSync(runtimes, runtimes)
+  const { problem } = await makeProtectedAvailable(backendStateFolder(), 'O')
+  expect(problem).toContain('“runtime” cannot be opened now')
+  rmSync(runtimes)
 })

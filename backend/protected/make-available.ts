@@ -1,5 +1,4 @@
-import { errorText } from '../../shared/results.ts'
-import { ActionFailure } from '../failures.ts'
+import { anyFailureOf } from '../failures.ts'
 import { prepareRuntime } from '../runtime/prepare.ts'
 import { runtimesOf } from '../runtime/record.ts'
 
@@ -12,11 +11,11 @@ export interface AvailableAssets {
 
 /**
  * Makes newly stored models and assets available to VTube Studio, with the settings of the running runtime or the
- * default ones.
+ * default ones. Never throws, since the assets are stored all the same.
  */
 export async function makeProtectedAvailable(vtsFolder: string, letter: string): Promise<AvailableAssets> {
-  const [running] = await runtimesOf(vtsFolder)
   try {
+    const [running] = await runtimesOf(vtsFolder)
     const { runtime, assets } = await prepareRuntime({
       vtsFolder,
       letter,
@@ -29,7 +28,6 @@ export async function makeProtectedAvailable(vtsFolder: string, letter: string):
     const models = runtime?.models.map(({ name }) => name) ?? []
     return { names: new Set([...models, ...assets.map(({ fileName }) => fileName)]), problem: null }
   } catch (error) {
-    const problem = error instanceof ActionFailure ? String(error.result.error) : errorText(error)
-    return { names: new Set(), problem }
+    return { names: new Set(), problem: anyFailureOf(error).error ?? null }
   }
 }

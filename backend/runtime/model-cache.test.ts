@@ -1,6 +1,15 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { afterAll, beforeEach, expect, test, vi } from 'vitest'
@@ -71,6 +80,16 @@ test('when the newest changes are gone, those before are used, and the user is t
   expect(takeWarnings().warning_en).toMatch(/^Mochi: .* missing.* Those of \d{4}-/)
   expect(saved()).toBe('blue hair')
   expect(takeWarnings()).toEqual({})
+})
+
+test('a cache on a bad sector counts as damaged, so that models can still start', async () => {
+  await save('monday', 'blue hair')
+  await save('tuesday', 'red hair')
+  const file = path.join(cache, 'Mochi.cache')
+  rmSync(file)
+  // Can be opened, but reading it fails
+  symlinkSync('/proc/self/mem', file)
+  expect(saved()).toBe('blue hair')
 })
 
 test('a damaged cache does not take the place of the whole one before it', async () => {

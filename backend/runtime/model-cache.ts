@@ -287,7 +287,8 @@ function readIfIntact(file: string): SealedEntry[] | null {
     return [...readEntries(file)]
   } catch (error) {
     const { code = '' } = error as NodeJS.ErrnoException
-    if (error instanceof DamagedFile || code === 'ENOENT' || code === 'EISDIR') return null
+    // `EIO` is a bad sector
+    if (error instanceof DamagedFile || ['ENOENT', 'EISDIR', 'EIO'].includes(code)) return null
     throw error
   }
 }

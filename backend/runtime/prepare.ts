@@ -90,7 +90,9 @@ async function makeAvailable(
   await saveRuntime(runtime)
   const damaged = files.filter(file => Object.hasOwn(runtime.damaged, stemOf(file))).map(describeDamaged)
   const assets = await showProtectedAssets(runtime)
-  if (runtime.models.length === 0 && assets.length === 0) {
+  // A model file that is in use may be intact: keep the runtime for the next preparation, which tries it again
+  const mayHaveModels = runtime.models.length > 0 || damaged.some(({ isInUse }) => isInUse)
+  if (!mayHaveModels && assets.length === 0) {
     await releaseRuntime(runtime)
     if (damaged.length === 0) return nothingToShow
     throw damagedFailure(damaged, 'ALL_DAT_CORRUPTED')
@@ -200,7 +202,8 @@ const unreadable = ''
  */
 function damageStampOf(error: unknown, file: string, stamp: string): string {
   const { path: place, code = '', syscall } = error as NodeJS.ErrnoException
-  if (place === file) return unreadable
+  // Errors while reading, such as for a bad sector, name no file. Only the model file is read here
+  if (place === file || syscall === 'read') return unreadable
   // Errors that don't come from the system are caused by the model file
   if (error instanceof DamagedFile || !syscall || fileNameErrors.includes(code)) return stamp
   throw error

@@ -268,9 +268,9 @@ test('music that stands in a workflow arrives as a file', async () => {
 test('what no launcher could take in is no bundle, and paths of this computer are in none', async () => {
   const scripts = Array(3000).fill({ name: 'Show' })
   expect(await share([], { manifest: { ...manifest, scripts } })).toMatchObject({ success: false })
-  const notes = [{ text: 'C: major', media: { image: 'C:\\Users\\me\\note.png' }, file: `${giver.data}/note.png` }]
+  const notes = [{ text: 'File: C:', media: { image: 'C:\\Users\\me\\note.png' }, file: `${giver.data}/note.png` }]
   await share([], { manifest: { ...manifest, notes } })
-  expect((await take()).manifest.notes).toEqual([{ text: 'C: major', media: { image: '' }, file: '' }])
+  expect((await take()).manifest.notes).toEqual([{ text: 'File: C:', media: { image: '' }, file: '' }])
 })
 
 test("the taker's own files keep their names, and two files of one name both arrive", async () => {

@@ -81,9 +81,9 @@ export async function startProgram(
   throughSteam: boolean,
   others: readonly ProcessIdentity[] = [],
 ): Promise<void> {
-  const { restorePendingKeys: restoreWaitingKeys } = await import('./pending-keys.ts')
+  const { restorePendingKeys } = await import('./pending-keys.ts')
   const { withFileLock } = await import('../../platform/shared-file.ts')
-  await restoreWaitingKeys(installation.models, '', () => {})
+  await restorePendingKeys(installation.models, '', () => {})
   await withFileLock(installation.program, async () => {
     const isThere = async () =>
       (await findProcesses(installation.program)).some(({ pid }) => others.every(other => other.pid !== pid))

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test } from 'vitest'
 import { delay } from '../../shared/async/time-limit.ts'
 import { type SimulatedVts, startSimulatedVts } from '../../simulators/vts/index.ts'
 import type { ActionContext } from './action.ts'
@@ -20,7 +20,7 @@ const modelID = async () => (await vts.state()).model?.id
 beforeEach(async () => {
   removeData = useOwnApplicationData()
   vts = await startSimulatedVts({ settings: { modelLoadTime: 600, modelLoadPause: 400 } })
-  await vi.waitFor(async () => expect(await modelID()).toBe(inky), 5000)
+  await expect.poll(() => modelID()).toBe(inky)
 })
 afterEach(async () => {
   expect(vts.crashes()).toEqual([])
@@ -65,7 +65,7 @@ test('nothing happens on stage any more once the caller was told that nothing di
   const action = await actionWith(250)
   await vts.beSilent(600)
   await expect(reloadInTime(action, withoutTriggers)).rejects.toThrow()
-  await vi.waitFor(() => expect(vts.requests('ExpressionStateRequest')).toHaveLength(1), 2000)
+  await expect.poll(() => vts.requests('ExpressionStateRequest')).toHaveLength(1)
   await delay(200)
   expect(vts.requests('ModelLoadRequest')).toEqual([])
   lasting.close()
@@ -78,7 +78,7 @@ test.each([
   await vts.user.loadModel(onStage)
   await rememberOffStage(inky)
   const bridge: TestBridge = openBridge(vts.folder)
-  await vi.waitFor(async () => expect(await modelID()).toBe(expected), 3000)
+  await expect.poll(() => modelID()).toBe(expected)
   await bridge.close()
   expect(await modelID()).toBe(expected)
 })
@@ -87,7 +87,7 @@ test('a load that VTube Studio does not live to finish is told soon', async () =
   await vts.configure({ modelLoadTime: 3000 })
   const bridge = openBridge(vts.folder)
   const answer = bridge.call('load_model', { model_id: nimbus })
-  await vi.waitFor(() => expect(vts.requests('ModelLoadRequest')).toHaveLength(1), 3000)
+  await expect.poll(() => vts.requests('ModelLoadRequest')).toHaveLength(1)
   await vts.quit()
   const ended = Date.now()
   expect(await answer).toMatchObject({ success: false, error: expect.stringContaining('connection lost') })

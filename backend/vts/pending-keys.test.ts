@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
 import path from 'node:path'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test } from 'vitest'
 import { isRecord } from '../../shared/records.ts'
 import { type SimulatedVts, startSimulatedVts } from '../../simulators/vts/index.ts'
 import { openBridge, type TestBridge, useOwnApplicationData } from './fixtures/bridge.ts'
@@ -26,7 +26,7 @@ afterEach(async () => {
 
 async function connect(): Promise<void> {
   bridge = openBridge(vts.folder)
-  await vi.waitFor(async () => expect((await bridge.call('get_current_model')).success).toBe(true), 5000)
+  await expect.poll(async () => (await bridge.call('get_current_model')).success).toBe(true)
 }
 
 async function bindF9(): Promise<void> {
@@ -69,7 +69,7 @@ test('keys that VTube Studio has saved over go on waiting, also for the next lau
 test('another model on stage gives the file free, and the next load has the keys', async () => {
   await bindF9()
   await vts.user.loadModel(nimbus)
-  await vi.waitFor(() => expect(inFile()).toBe('F9'), 3000)
+  await expect.poll(() => inFile()).toBe('F9')
   await vts.user.loadModel(inky)
   expect(await inVts()).toBe('F9')
 })

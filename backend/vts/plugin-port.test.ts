@@ -50,7 +50,7 @@ test('when one of two from one folder is closed, the other one is found without 
   await vts.start()
   const { port } = vts.second
   await vts.quit()
-  await vi.waitFor(async () => expect([await session.connected(1000), session.port]).toEqual([true, port]), 12_000)
+  await expect.poll(async () => [await session.connected(1000), session.port]).toEqual([true, port])
   session.close()
   await vts.stop()
   removeData()

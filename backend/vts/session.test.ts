@@ -1,5 +1,5 @@
 import path from 'node:path'
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
 import { backendStateFolder } from '../../platform/folders.ts'
 import { withFileLock } from '../../platform/shared-file.ts'
 import { delay } from '../../shared/async/time-limit.ts'
@@ -46,10 +46,10 @@ test('the user is asked once; later sessions sign in with the stored permission'
 test('a refusal is respected until the user starts anew', async () => {
   await vts.configure({ permission: 'refuse' })
   const session = openSession()
-  await vi.waitFor(() => expect(session.state).toBe('refused'))
+  await expect.poll(() => session.state).toBe('refused')
   await expect(session.request('CurrentModelRequest')).rejects.toMatchObject({ result: { success: false } })
   const later = openSession()
-  await vi.waitFor(() => expect(later.state).toBe('refused'))
+  await expect.poll(() => later.state).toBe('refused')
   expect(vts.questions()).toHaveLength(1)
 
   await vts.configure({ permission: 'allow' })
@@ -60,7 +60,7 @@ test('a refusal is respected until the user starts anew', async () => {
 test('a refusal from before the folder was known is forgotten with it', async () => {
   await writeStateFile('vts_permissions.json', { '': { refused: true } })
   const session = openSession()
-  await vi.waitFor(() => expect(session.state).toBe('refused'))
+  await expect.poll(() => session.state).toBe('refused')
   await forgetRefusal(vts.folder)
   expect(await session.connected(4000)).toBe(true)
 })
@@ -70,7 +70,7 @@ test('a permission that was taken back is a no until the user comes in again', a
   await session.connected(3000)
   await vts.user.withdrawPlugins()
   await expect(session.request('CurrentModelRequest')).rejects.toBeDefined()
-  await vi.waitFor(() => expect(session.state).toBe('refused'))
+  await expect.poll(() => session.state).toBe('refused')
   expect(await session.connected(1000)).toBe(false)
   expect(vts.questions()).toHaveLength(1)
 
@@ -101,7 +101,7 @@ test('a sign-in whose answer never comes is tried again, and a request that wait
 test('two processes that start together share one question, however long its answer takes to be stored', async () => {
   await vts.configure({ permission: 'leave open' })
   const [first, second] = [openSession(), openSession()]
-  await vi.waitFor(async () => expect((await vts.state()).openQuestion).toBeTruthy())
+  await expect.poll(async () => (await vts.state()).openQuestion).toBeTruthy()
   const busy = withFileLock(path.join(backendStateFolder(), 'vts_permissions.json'), () => delay(1500))
   await vts.user.answerQuestion(true)
   await busy
@@ -140,14 +140,14 @@ test('the session comes back with VTube Studio, at the port of the moment', asyn
 test('what is remembered is read again after an event that may have changed it', async () => {
   const session = openSession()
   await session.connected(3000)
-  await vi.waitFor(async () => expect((await vts.state()).sessions[0]?.events).toHaveLength(6))
+  await expect.poll(async () => (await vts.state()).sessions[0]?.events).toHaveLength(6)
   await delay(20)
   const before = await session.readCached(hotkeysOfModel)
   await session.readCached(hotkeysOfModel)
   expect(vts.requests('HotkeysInCurrentModelRequest')).toHaveLength(1)
 
   await vts.user.loadModel('Nimbus')
-  await vi.waitFor(async () => expect((await session.readCached(hotkeysOfModel)).modelID).not.toBe(before.modelID))
+  await expect.poll(async () => (await session.readCached(hotkeysOfModel)).modelID).not.toBe(before.modelID)
 })
 
 test('what is remembered of a model goes with the first answer that shows another, however late its event is', async () => {

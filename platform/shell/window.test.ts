@@ -167,7 +167,7 @@ it('stays on its page, whoever wants to leave', async () => {
   }
   await window.evaluate(`setTimeout(() => { location.href = 'about:blank' })`)
   const answer = () => window.evaluate(`globalThis.sameLoad ? 'not left yet' : ask('back again')`)
-  await vi.waitFor(async () => expect(await answer()).toBe('answer to back again'), 5000)
+  await expect.poll(() => answer()).toBe('answer to back again')
 })
 
 it('hands links for new windows to the outside', async () => {
@@ -176,7 +176,7 @@ it('hands links for new windows to the outside', async () => {
     '<a href="https://example.com/a" target="_blank" style="position: fixed; inset: 0">link</a>'`)
   await window.click(100, 100)
   await window.evaluate(`window.open('https://example.com/b')`)
-  await vi.waitFor(() => expect(outsideLinks).toEqual(['https://example.com/a', 'https://example.com/b']))
+  await expect.poll(() => outsideLinks).toEqual(['https://example.com/a', 'https://example.com/b'])
 })
 
 it('plays and seeks a local file that is too big for the connection', async () => {
@@ -230,7 +230,7 @@ it('gives a page time to start, and opens it anew when it hangs later', async ()
   // The loop never ends. If a timer started it, the page would have time for the next request
   window.evaluate('globalThis.mark = 1; for (;;) {}').catch(() => {})
   await window.endIfHanging()
-  await vi.waitFor(async () => expect(await window.evaluate(`ask(typeof mark)`)).toBe('answer to undefined'), 5000)
+  await expect.poll(() => window.evaluate(`ask(typeof mark)`)).toBe('answer to undefined')
 })
 
 it('is never put to sleep', async () => {
@@ -240,7 +240,7 @@ it('is never put to sleep', async () => {
 it('brings a crashed page back, and takes a killed browser for a closed window, with all that belongs to it', async () => {
   const processes = await browserProcesses(path.join(folder, 'data'))
   for (const { id, command } of processes) if (command.includes('--type=renderer')) process.kill(id, 'SIGKILL')
-  await vi.waitFor(async () => expect(await window.evaluate(`ask('alive')`)).toBe('answer to alive'), 3000)
+  await expect.poll(() => window.evaluate(`ask('alive')`)).toBe('answer to alive')
 
   await writeFile(path.join(folder, 'zenity'), '#!/bin/sh\nexec sleep 99\n', { mode: 0o755 })
   vi.stubEnv('PATH', `${folder}:${process.env.PATH}`)
@@ -253,7 +253,7 @@ it('brings a crashed page back, and takes a killed browser for a closed window, 
   expect(window.destroyed).toBe(true)
   expect(window.post('too late')).toBe(false)
   expect(await answer).toBe(question.cancel)
-  await vi.waitFor(() => expect(all.filter(isRunning)).toEqual([]), 2000)
+  await expect.poll(() => all.filter(isRunning)).toEqual([])
 })
 
 it('lets a page save what it has to before the window closes', async () => {
@@ -288,7 +288,7 @@ it('leaves no browser behind when its own process is killed', async () => {
   const all = await browserProcesses(userData)
   expect(all.length).toBeGreaterThan(2)
   launcher.kill('SIGKILL')
-  await vi.waitFor(() => expect(all.filter(isRunning)).toEqual([]), 2000)
+  await expect.poll(() => all.filter(isRunning)).toEqual([])
 })
 
 async function writePage(pageFolder: string): Promise<void> {

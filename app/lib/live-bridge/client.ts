@@ -6,7 +6,7 @@ import { delay } from '../../../shared/async/time-limit.ts'
 import { commandLimits } from '../../../shared/live-limits.ts'
 import { isRecord, type UnknownRecord } from '../../../shared/records.ts'
 import { errorText, failure } from '../../../shared/results.ts'
-import { sendToPage } from '../shared.ts'
+import { log, sendToPage } from '../shared.ts'
 import { BridgeChild } from './child.ts'
 import { BRIDGE_ERROR, BridgeError, bridgeErrors, bridgeFailure, withReason } from './errors.ts'
 import { runExclusively } from './exclusive-commands.ts'
@@ -204,7 +204,7 @@ export class VtsLiveBridgeClient {
         onReady: () => this.#restoreStyles(child),
         onVtsChange: change => sendToPage('vts-change', change),
         onBackgroundChange: name => sendToPage('background-change', name),
-        onErrorOutput: text => console.log(`[VTS Live ${this.label} stderr]`, text),
+        onErrorOutput: text => log().info(`[VTS Live ${this.label} stderr]`, text),
       })
       return child
     } catch (error) {
@@ -258,7 +258,7 @@ export class VtsLiveBridgeClient {
   async #resume(): Promise<void> {
     if (this.#oneShots.pending > 0 || this.#closed || !this.#styles.composed) return
     const started = this.#readyChild().catch(error =>
-      console.warn(`[VTS Live ${this.label}] resume after one-shot failed:`, errorText(error)),
+      log().warn(`[VTS Live ${this.label}] resume after one-shot failed:`, errorText(error)),
     )
     // Another exclusive operation can delay the start for minutes, and the finished one must not wait for that
     await Promise.race([started, this.#nextOneShot.promise])
@@ -285,7 +285,7 @@ export class VtsLiveBridgeClient {
     const { success, error, applyError } = isRecord(answer) ? answer : {}
     if (success === true) return
     const reason = error || applyError || 'Model style hydration failed'
-    console.warn(`[VTS Live ${this.label}] model style hydration failed:`, reason)
+    log().warn(`[VTS Live ${this.label}] model style hydration failed:`, reason)
   }
 }
 

@@ -34,7 +34,7 @@ test('a command that hangs is named, and the next has its turn once the user has
   script.answer({ 'launch-all': { hangs: true } })
   const launch = client.runExclusiveOneShot(() => bridge.callPython('launch-all'))
   const stop = client.runExclusiveOneShot(() => bridge.callPython('stop'))
-  await vi.waitFor(async () => expect(await processOf('launch-all')).not.toBeNull(), 10_000)
+  await expect.poll(() => processOf('launch-all')).not.toBeNull()
   const [hanging] = told
   expect(hanging).toMatchObject({ name: 'launch-all' })
 

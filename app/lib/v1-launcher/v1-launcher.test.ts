@@ -150,7 +150,7 @@ test('the launcher stays open until its last message has been read', async () =>
   expect([openPath.mock.calls, close.mock.calls]).toEqual([[[path.join(folder, 'launcher.exe')]], []])
   answer.resolve(0)
   expect(await switching).toMatchObject({ success: true })
-  await vi.waitFor(() => expect(close).toHaveBeenCalledOnce())
+  await expect.poll(() => close).toHaveBeenCalledOnce()
 })
 
 // Keep this test last: it closes the window, which can happen only once per process

@@ -220,9 +220,13 @@ test('installing, updating and uninstalling leave the user’s own files where t
   expect(filesIn(installation)).toEqual(own.toSorted())
 })
 
-test('an update knows the files of versions that left no list of them', async () => {
+test.each<[string, (list: string) => void]>([
+  ['an earlier version has left none', rmSync],
+  ['a power cut has emptied it', list => writeFileSync(list, '')],
+  ['a power cut has left zeros', list => writeFileSync(list, Buffer.alloc(500))],
+])('an update knows the files of the last version without their list: %s', async (_why, lose) => {
   await install(installers.usual, {})
-  rmSync(path.join(installation, 'resources', 'installed-files.txt'))
+  lose(path.join(installation, 'resources', 'installed-files.txt'))
   for (const name of ['resources/app/main.js', 'resources/app/own.js']) place(name)
   expect((await install(installers.usual, {})).exitCode).toBe(0)
   expect(readdirSync(path.join(installation, 'resources', 'app'))).toEqual(['own.js'])

@@ -8,8 +8,8 @@ const iconElements = 'button, [role="button"], [role="img"], .cp-card-sign'
 export function showTooltips(): void {
   const tip = new Tooltip()
   const options = { capture: true, passive: true }
-  document.addEventListener('pointerover', ({ target }) => tip.follow(iconAt(target), 'pointer'), options)
-  document.addEventListener('focusin', ({ target }) => tip.follow(focusedIcon(target), 'keyboard'), options)
+  document.addEventListener('pointerover', ({ target }) => tip.follow(titledAt(target), 'pointer'), options)
+  document.addEventListener('focusin', ({ target }) => tip.follow(focusedAt(target), 'keyboard'), options)
   for (const type of ['pointerdown', 'keydown', 'scroll'] as const) {
     document.addEventListener(type, () => tip.follow(null, 'pointer'), options)
   }
@@ -22,8 +22,11 @@ class Tooltip {
   /** The icon's title, which is removed while the tip shows it: the browser would show it a second time. */
   #title = ''
 
-  follow(icon: HTMLElement | null, by: 'pointer' | 'keyboard'): void {
-    if (icon === this.#icon) return
+  /** Shows the title of the element if that is an icon. Otherwise only hides the tip. */
+  follow(element: HTMLElement | null, by: 'pointer' | 'keyboard'): void {
+    // The pointer also moves between the parts of a button, whose title is removed already
+    if (element === this.#icon) return
+    const icon = element && isIcon(element) ? element : null
     if (this.#icon && this.#title && !this.#icon.title) this.#icon.title = this.#title
     this.#element?.hidePopover()
     this.#icon = icon
@@ -62,15 +65,18 @@ function createTooltip(): HTMLElement {
   return element
 }
 
-function focusedIcon(target: EventTarget | null): HTMLElement | null {
-  return (target as Element).matches(':focus-visible') ? iconAt(target) : null
+function focusedAt(target: EventTarget | null): HTMLElement | null {
+  return (target as Element).matches(':focus-visible') ? titledAt(target) : null
 }
 
-/** Returns the icon button or icon that contains the event's target. Null for an element with visible text. */
-function iconAt(target: EventTarget | null): HTMLElement | null {
-  const element = (target as Element).closest?.<HTMLElement>('[title]')
-  if (!element?.title || !element.matches(iconElements)) return null
-  return getComputedStyle(element).fontSize === '0px' || !hasText(element) ? element : null
+function titledAt(target: EventTarget | null): HTMLElement | null {
+  return (target as Element).closest?.<HTMLElement>('[title]') ?? null
+}
+
+/** False for an element with visible text or without a title. */
+function isIcon(element: HTMLElement): boolean {
+  if (!element.title || !element.matches(iconElements)) return false
+  return getComputedStyle(element).fontSize === '0px' || !hasText(element)
 }
 
 /** Ignores the emoji inside icons, which is only visible without style sheets. */

@@ -1,4 +1,4 @@
-import { html, render } from 'lit-html'
+import { html, nothing, render } from 'lit-html'
 import { delay } from '../../../shared/async/time-limit.ts'
 import { RecordInPortions, type RecordPortion } from '../../../shared/record-portions.ts'
 import { recordOf } from '../../../shared/records.ts'
@@ -72,7 +72,8 @@ async function withNotice<Result>(text: string, detail: string, work: () => Prom
   } finally {
     clearTimeout(timer)
     isOver.abort()
-    page?.replaceChildren()
+    // Removing the notice without lit-html would hide the next one
+    if (page) render(nothing, page)
   }
 }
 

@@ -98,15 +98,17 @@ function runCameras(work: StepWork): Promise<void> {
   return withCameras(work, tab?._store.getMembers(work.id) ?? [], () => tab?.runFolder(work.id, quietly))
 }
 
-/** Moves the camera, then forgets the wanted state of the expressions that these cameras may have changed. */
+/** Moves the camera, which may change its expressions when it starts and again when it arrives. */
 async function withCameras(
   { panel, expressions }: StepWork,
   cameraIds: readonly string[],
   move: () => Promise<void> | undefined,
 ): Promise<void> {
-  await move()
   const store = panel.getTab('cameras')?._store
-  expressions.forget(cameraIds.flatMap(id => store?.getCamera(id)?.expressionIds ?? []))
+  const files = cameraIds.flatMap(id => store?.getCamera(id)?.expressionIds ?? [])
+  expressions.forget(files)
+  await move()
+  expressions.forget(files)
 }
 
 /** Returns true for targets that can be used without being listed in their tab: the step contains what is needed. */

@@ -114,11 +114,19 @@ async function smilesAfter(...steps: readonly string[]): Promise<boolean> {
   return smile.isOn
 }
 
-test('a smile that a camera has left on goes with its next step', async () => {
+test.each([
+  ['before its next step', 0],
+  ['after its next step', 1500],
+  ['while VTube Studio is answering its next step', 1100],
+])('a smile that a camera has left on goes with its next step when the camera arrives %s', async (_when, moveMs) => {
   showModel(true)
   const { _store, ...tab } = host.tabs.get('cameras') as never as { _store: object }
   const getCamera = () => ({ expressionIds: ['smile.exp3.json'] })
-  const restoreCamera = async () => (smile.isOn = true)
+  const restoreCamera = async () => {
+    smile.isOn = true
+    smile.delay = 200
+    await new Promise(resolve => setTimeout(resolve, moveMs))
+  }
   Object.assign(host.tabs.get('cameras') ?? {}, { ...tab, _store: { ..._store, getCamera }, restoreCamera })
   expect(await smilesAfter('camera close-up', 'expression smile')).toBe(false)
 })

@@ -65,7 +65,9 @@ export class WantedExpressions {
       const wanted = this.#wanted.get(file)
       const isThere = this.#find(hotkeyID)?.active === wanted
       const answer = isThere ? undefined : await this.#panel.getTab('expressions')?.triggerHotkeyForWorkflow(hotkeyID)
-      if (answer?.success === false || this.#wanted.get(file) === wanted) return answer
+      const wantedNow = this.#wanted.get(file)
+      // Forgotten meanwhile: another press would undo this one
+      if (answer?.success === false || wantedNow === undefined || wantedNow === wanted) return answer
     }
   }
 

@@ -1,6 +1,6 @@
 import { copyFileSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
-import { beforeEach, describe, expect, test, vi } from 'vitest'
+import { beforeEach, describe, expect, test } from 'vitest'
 import type { UnknownRecord } from '../../../shared/records.ts'
 import { type SimulatedVts, startSimulatedVts } from '../../../simulators/vts/index.ts'
 import { inky, nimbus } from '../fixtures/sample-models.ts'
@@ -192,11 +192,11 @@ describe('loading a scene', () => {
       expectedInstanceCount: 2,
     })
     expect(readFileSync(path.join(vts.folders.itemScenes, `${sceneSlot.name}.itemscene.json`), 'utf8')).toBe(before)
-    await vi.waitFor(async () => expect(await filesShown()).toEqual(['bread.png', 'mug.png', 'plant.png']))
+    await expect.poll(() => filesShown()).toEqual(['bread.png', 'mug.png', 'plant.png'])
 
     await vts.addFault('HotkeyTriggerRequest', { answer: 206 })
     expect(await prepare(config)).toMatchObject({ success: false, code: 'ITEM_SCENE_TRIGGER_FAILED' })
-    await vi.waitFor(async () => expect(await filesShown()).toEqual(['bread.png', 'mug.png', 'plant.png']))
+    await expect.poll(() => filesShown()).toEqual(['bread.png', 'mug.png', 'plant.png'])
   })
 
   test('files outside the Items folder and layers without a binding are refused before anything is touched', async () => {

@@ -1,6 +1,6 @@
 import { cpSync, existsSync, symlinkSync } from 'node:fs'
 import path from 'node:path'
-import { beforeEach, describe, expect, test, vi } from 'vitest'
+import { beforeEach, describe, expect, test } from 'vitest'
 import type { AnyAnswer } from '../../../shared/results.ts'
 import { type SimulatedVts, startSimulatedVts } from '../../../simulators/vts/index.ts'
 import { bridge, replaceBridge, useBridge } from '../fixtures/shared-bridge.ts'
@@ -18,7 +18,7 @@ useBridge(async () => {
 beforeEach(async () => {
   await vts.clearFaults()
   await bridge.call('unload_all_items')
-  await vi.waitFor(async () => expect((await vts.state()).items).toEqual([]))
+  await expect.poll(async () => (await vts.state()).items).toEqual([])
   vts.clearLists()
 })
 

@@ -210,7 +210,7 @@ test('a preset that is saved over keeps new values and those that VTube Studio h
   await bridge.call('save_pp_preset', { pp_preset_name: 'Warm evening' })
   await vts.quit()
   await vts.start()
-  await vi.waitFor(async () => expect(await bridge.call('get_pp_state')).toMatchObject({ activePreset: '' }), 5000)
+  await expect.poll(() => bridge.call('get_pp_state')).toMatchObject({ activePreset: '' })
 })
 
 test('an overlay preset gets its hotkey by one reload and then sets its state', async () => {
@@ -297,7 +297,7 @@ test('a long move goes on after a stutter', async () => {
   await bridge.call('move_model', { positionX: 1, time: 2.2 })
   await delay(300)
   await vts.beSilent(1500)
-  await vi.waitFor(async () => expect((await vts.state()).model?.position.positionX).toBe(1), 4000)
+  await expect.poll(async () => (await vts.state()).model?.position.positionX).toBe(1)
 })
 
 test('while VTube Studio is slow, only the newest move waits', async () => {

@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
 import { type SimulatedVts, startSimulatedVts } from '../../../simulators/vts/index.ts'
 import { inky } from '../fixtures/sample-models.ts'
 import { bridge, useBridge } from '../fixtures/shared-bridge.ts'
@@ -70,16 +70,16 @@ test('a snapshot colours the model, a smaller one takes colours back, the same o
 test('colours come back with their model and after VTube Studio has been away', async () => {
   await sync([colour('eyes.all', 200)])
   await vts.user.loadModel('Nimbus')
-  await vi.waitFor(async () => expect(await bridge.ask('model_style_status')).toMatchObject({ state: 'waiting_model' }))
+  await expect.poll(() => bridge.ask('model_style_status')).toMatchObject({ state: 'waiting_model' })
   expect(await tints()).toEqual({})
   await vts.user.loadModel('Inky')
-  await vi.waitFor(async () => expect(Object.keys(await tints())).toEqual(['IrisL', 'IrisR']))
+  await expect.poll(async () => Object.keys(await tints())).toEqual(['IrisL', 'IrisR'])
 
   await vts.quit()
-  await vi.waitFor(async () => expect(await bridge.ask('model_style_status')).toMatchObject({ state: 'disconnected' }))
+  await expect.poll(() => bridge.ask('model_style_status')).toMatchObject({ state: 'disconnected' })
   expect(await sync([colour('outfit.bottom', 100)])).toMatchObject({ success: true, status: { state: 'disconnected' } })
   await vts.start()
-  await vi.waitFor(async () => expect(Object.keys(await tints())).toEqual(['Skirt']), 5000)
+  await expect.poll(async () => Object.keys(await tints())).toEqual(['Skirt'])
   expect(await bridge.ask('model_style_status')).toEqual({ success: true, state: 'active', lastError: '' })
 })
 
@@ -89,7 +89,7 @@ test('a refused colour is reported and tried again by itself', async () => {
   const result = await sync([colour('eyes.all', 50)])
   expect(result).toMatchObject({ success: false, status: { state: 'degraded' }, applyError: expect.any(String) })
   expect(result.error_en).toBe('VTube Studio refused this, code 0')
-  await vi.waitFor(async () => expect(Object.keys(await tints())).toEqual(['IrisL', 'IrisR']), 4000)
+  await expect.poll(async () => Object.keys(await tints())).toEqual(['IrisL', 'IrisR'])
 })
 
 test('colours that the model has no place for say so', async () => {

@@ -65,7 +65,7 @@ it('tells the address of every new window that the site wants, and opens none', 
   view.on('popup', address => wanted.push(new URL(address).pathname))
   for (const [index, link] of ['#new-window', '#by-script', '#empty-first'].entries()) {
     await clickOn(link)
-    await vi.waitFor(() => expect(wanted).toHaveLength(index + 1))
+    await expect.poll(() => wanted).toHaveLength(index + 1)
   }
   expect(wanted).toEqual(['/items/nimbus', '/items/yuzu', '/items/ember'])
   await view.evaluate(`window.open('bytedance://dispatch_message/')`)
@@ -96,7 +96,7 @@ it('lies where the launcher has a place for it', async () => {
   const place = { left: 120, top: 90, width: 640, height: 480 }
   await view.place({ ...place, radius: 0, covers: [] })
   const bounds = () => view.evaluate('[screenX, screenY, outerWidth, outerHeight]')
-  await vi.waitFor(async () => expect(await bounds()).toEqual(Object.values(place)))
+  await expect.poll(() => bounds()).toEqual(Object.values(place))
   await view.place(null)
 })
 
@@ -119,7 +119,7 @@ it('puts files into an input of the page', async () => {
 
 it('says what is wrong with a site, and tries again', async () => {
   view.load(`${shop.address}gone`)
-  await vi.waitFor(() => expect(view.state).toMatchObject({ address: `${shop.address}gone`, trouble: 'failed' }))
+  await expect.poll(() => view.state).toMatchObject({ address: `${shop.address}gone`, trouble: 'failed' })
   view.load(shop.address)
   await shows('Quorel Atelier')
   expect(view.state.trouble).toBeNull()
@@ -143,7 +143,7 @@ it('shows a site in one window of its own, too, also for a double click', async 
     const site = { ...options, store: 'guides', address: `${shop.address}items/${item}` }
     const before = shop.pictures.length
     await Promise.all([shell.openSiteWindow(site), shell.openSiteWindow(site)])
-    await vi.waitFor(() => expect(shop.pictures.slice(before)).toContain(`${item}.svg`), 10_000)
+    await expect.poll(() => shop.pictures.slice(before)).toContain(`${item}.svg`)
   }
   expect(shop.visits.at(-1)?.visitsBefore).toBe(1)
 })
@@ -187,7 +187,7 @@ async function openEmptyLauncher(): Promise<Shell> {
 
 /** Waits until the page with this title has finished loading. */
 async function shows(title: string): Promise<void> {
-  await vi.waitFor(() => expect(view.state).toMatchObject({ title, isLoading: false }), 10_000)
+  await expect.poll(() => view.state).toMatchObject({ title, isLoading: false })
 }
 
 async function clickOn(selector: string): Promise<void> {

@@ -12,7 +12,7 @@ export function watchTrustedInput(frame: ProtocolSession, onInput: () => void): 
 async function watchPage(frame: ProtocolSession, frameId: string, onInput: () => void): Promise<void> {
   const { executionContextId: contextId } = await frame.send('Page.createIsolatedWorld', {
     frameId,
-    worldName: 'hands',
+    worldName: 'trusted-input',
   })
   for (;;) {
     const { exceptionDetails } = await frame.send('Runtime.evaluate', {

@@ -86,7 +86,18 @@ Function ${UN}readFileLists
     ${isDeleted} $0 $2
     ${If} $2 = 0
       StrCpy $entryInUse $0
-    ${ElseIf} ${FileExists} "$INSTDIR\${UNINSTALLER_FILENAME}"
+    ${EndIf}
+  ${Else}
+    ; After a power cut, the list can be there without its content
+    FileOpen $3 $1 r
+    FileReadUTF16LE $3 $4
+    FileClose $3
+    ${If} $4 != ""
+      StrCpy $2 0
+    ${EndIf}
+  ${EndIf}
+  ${If} $2 <> 0 ; there is no list
+    ${If} ${FileExists} "$INSTDIR\${UNINSTALLER_FILENAME}"
       ; Versions up to 2.5 installed no list
       File "/oname=$1" "${EARLIER_FILE_LIST}"
     ${Else}

@@ -43,9 +43,23 @@ test('orders that cannot be read are no empty list, and a list that is there sta
   expect(bridge.journal.at(-1)).toBe('warning 没能读到授权记录：磁盘未连接')
 })
 
+test('a visit that cannot read the orders ends the loading state of the one before', async () => {
+  vi.spyOn(configService, 'getVtsPath').mockReturnValue('/vts')
+  const read = { success: true, user_info: {}, characters: { 琥珀狐: { order_id: 'A1' } } }
+  bridge.reset({
+    getUserInfo: [read, { success: false, error: '磁盘未连接' }],
+    getAuthRecordsByOrder: new Promise(() => {}),
+  })
+  const page = new DouyinPage()
+  void page.init()
+  await vi.waitFor(() => expect(shown.list).toMatchObject({ kind: 'records', isLoading: true }))
+  await page.refresh()
+  expect(shown.list).toEqual({ kind: 'failed', reason: '磁盘未连接' })
+})
+
 test('each model that was bought has its entry and its place, and the entry says what is true of it', async () => {
   vi.spyOn(configService, 'getVtsPath').mockReturnValue('/vts')
-  const orders = { A: 'B1', B: 'B1', C: 'C1', D: 'D1', E: 'E1' }
+  const orders = { A: 'B1', B: 'B1', F: 'F1', C: 'C1', D: 'D1', E: 'E1' }
   const characters = Object.fromEntries(Object.entries(orders).map(([name, order_id]) => [name, { order_id }]))
   const approved = { characterenum: 'B', order_id: 'B1', is_auth: 1 }
   bridge.reset({
@@ -53,6 +67,7 @@ test('each model that was bought has its entry and its place, and the entry says
     getAuthRecordsByOrder: [[approved], []],
     checkAuthDownloadStatus: [
       { success: false, code: 'NOT_APPLIED', error: '尚未提交' },
+      { success: false, error: '尚未提交', message: '尚未提交' },
       { success: true, can_download: false, is_auth: 0 },
       { success: false, code: 'SERVICE_TIMEOUT', error: '超时' },
     ],
@@ -61,7 +76,7 @@ test('each model that was bought has its entry and its place, and the entry says
   const entry = (name: string, more: object) => expect.objectContaining({ characterenum: name, ...more })
   const unread = ['D', 'E'].map(name => entry(name, { isStatusUnknown: true }))
   expect(shown.list).toMatchObject({
-    records: [approved, entry('A', { isNew: true }), entry('C', { is_auth: 0 }), ...unread],
+    records: [approved, ...['A', 'F'].map(name => entry(name, { isNew: true })), entry('C', { is_auth: 0 }), ...unread],
   })
-  expect(bridge.calls.filter(([name]) => name === 'checkAuthDownloadStatus')).toHaveLength(3)
+  expect(bridge.calls.filter(([name]) => name === 'checkAuthDownloadStatus')).toHaveLength(4)
 })

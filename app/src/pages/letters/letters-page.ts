@@ -1,7 +1,7 @@
 import { html, type TemplateResult } from 'lit-html'
 import { Generation } from '../../../../shared/async/generation.ts'
 import type { AuthRecord, LetterState } from '../../../../shared/letters.ts'
-import { type Answer, failure } from '../../../../shared/results.ts'
+import { type Answer, failure, type Result } from '../../../../shared/results.ts'
 import { icon } from '../../components/icon.ts'
 import { InfiniteList } from '../../components/infinite-list.ts'
 import { showView } from '../../components/show-view.ts'
@@ -84,7 +84,7 @@ export class DouyinPage {
   /** Shows why the orders couldn't be read. A list that was loaded before stays. */
   #showFailure(reason: string): void {
     this.#isReloading = false
-    if (this.#list.kind === 'records') this.#warn(`没能读到授权记录：${reason}`)
+    if (this.#list.kind === 'records' && !this.#list.isLoading) this.#warn(`没能读到授权记录：${reason}`)
     else this.#list = { kind: 'failed', reason }
     this.#redraw()
   }
@@ -139,8 +139,15 @@ async function statusOf(letter: AuthRecord): Promise<ListedLetter | { readonly p
   if (!order_id) return { ...letter, isNew: true }
   const state: LetterState = await apiService.checkAuthDownloadStatus(order_id, characterenum).catch(failure)
   if (state.success) return isReviewed(state) ? { problem: '请稍后点「刷新」重试' } : letter
-  const isNew = ['NOT_FOUND', 'NOT_APPLIED'].includes(state.code ?? '')
-  return isNew ? { ...letter, isNew } : { problem: reasonOf(state) || '状态查询失败' }
+  return isNotApplied(state) ? { ...letter, isNew: true } : { problem: reasonOf(state) || '状态查询失败' }
+}
+
+/**
+ * True when the letter service answers that there is no application. Its refusals always have a `message`, but not all
+ * have a code. Without either, the launcher itself has failed to ask.
+ */
+function isNotApplied({ code, message }: Result): boolean {
+  return code ? ['NOT_FOUND', 'NOT_APPLIED'].includes(code) : Boolean(message)
 }
 
 /** True for a letter that was approved or rejected. The service has a record of it, even if it didn't send one. */

@@ -107,11 +107,11 @@ export class ExpressionState {
   }
 
   /**
-   * Updates `active` if polling doesn't, for example in workflows. False if VTube Studio doesn't say which expressions
-   * are on: `active` can't be relied on then.
+   * Updates `active`, also between two polls, since the user may just have pressed a hotkey. False if VTube Studio
+   * doesn't say which expressions are on: `active` can't be relied on then.
    */
   async catchUp(): Promise<boolean> {
-    if (!this.#isWatched || !this.#isKnown) await this.#read()
+    await this.#read()
     return this.#isKnown
   }
 

@@ -52,7 +52,7 @@ beforeEach(() => {
   panel.status = { ...cleanStatus, modelID: 'ink' }
   panel.currentTab = 'expressions'
   dialog.confirms = true
-  bridge.reset({ cpTriggerHotkey: done })
+  bridge.reset({ cpTriggerHotkey: done, cpGetExpressionState: statesOf('') })
   tab = new CPExpressionsTab(panel as unknown as Panel)
 })
 
@@ -71,8 +71,14 @@ const lit = () =>
 
 const triggered = () => bridge.calls.flatMap(([name, id]) => (name === 'cpTriggerHotkey' ? `${id}` : [])).join('')
 
+/** Turns these expressions on, in VTube Studio and on the cards. */
 function light(names: string): void {
   for (const hotkey of panel.hotkeys) hotkey.active = names.includes(hotkey.name)
+  bridge.answers.cpGetExpressionState = statesOf(names)
+}
+
+function statesOf(names: string) {
+  return { success: true, expressionStates: Object.fromEntries([...names].map(name => [`${name}.exp3.json`, true])) }
 }
 
 test('a card is lit by its click, and dark again when VTube Studio refuses', async () => {
@@ -196,6 +202,15 @@ test('a folder in a workflow turns nothing off that was turned on elsewhere', as
   await vi.runAllTimersAsync()
   await run
   expect([triggered(), lit()]).toEqual(['b', 'ab'])
+})
+
+test('a show asks what is on, even while the cards follow VTube Studio: a hotkey may have been pressed just now', async () => {
+  bridge.answers.cpGetExpressionState = [statesOf('a'), statesOf('')]
+  tab.onActivate()
+  await vi.advanceTimersByTimeAsync(500)
+  expect(lit()).toBe('a')
+  await tab.catchUp()
+  expect(lit()).toBe('')
 })
 
 test('a folder changes nothing while nobody can say which of its expressions are on', async () => {

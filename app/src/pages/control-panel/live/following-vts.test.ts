@@ -83,6 +83,8 @@ describe('the panel opens', () => {
       'draw models',
       'activate models',
     ])
+    // The tabs of the model say that none is loaded
+    expect(panel.state).toMatchObject({ showsNoModel: true, modelInfo: null })
   })
 
   test('where it was while a show plays, which may bring its model itself and is ended there', async () => {

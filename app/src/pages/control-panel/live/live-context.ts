@@ -6,6 +6,7 @@ import { apiService } from '../../../services/api-service.ts'
 import { stage } from '../../../stage/stage.ts'
 import type { ContextRefreshOptions, ModelWaitOptions, TabId } from '../panel.ts'
 import type { PanelParts } from '../panel-parts.ts'
+import type { PanelState } from '../panel-state.ts'
 import { reapplyModelStyles } from './model-styles-replay.ts'
 
 const pollMs = 500
@@ -86,7 +87,8 @@ export class LiveContext {
 
   #applyNoModel({ rerenderActiveTab }: ContextRefreshOptions): void {
     const { state, registry, screen } = this.#parts
-    Object.assign(state, { isModelLive: false, isStageEmpty: true, modelInfo: null, hotkeys: [], currentModelId: '' })
+    const noModel = { isModelLive: false, showsNoModel: true, modelInfo: null, hotkeys: [], currentModelId: '' }
+    Object.assign(state, noModel satisfies Partial<PanelState>)
     registry.getTab('models')?.showOnStage('')
     screen.drawFrame()
     // Switch to the models tab only together with drawing it, since the current tab also gets the clicks

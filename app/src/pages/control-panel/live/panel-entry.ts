@@ -52,12 +52,12 @@ export class PanelEntry {
   }
 
   exit(): void {
-    const { state, registry, screen, recovery, monitor, vtsProblem: away } = this.#parts
+    const { state, registry, screen, recovery, monitor, vtsProblem } = this.#parts
     this.#entries.cancel()
     state.isActive = false
     monitor.stop()
     recovery.stop()
-    away.follow(false)
+    vtsProblem.follow(false)
     screen.hide()
     registry.getTab(state.currentTab)?.onDeactivate()
   }

@@ -107,17 +107,16 @@ export class EffectController {
     return answer
   }
 
-  show(shown: ActiveEffects): void {
+  show(shown: ActiveEffects, isKnown = true): void {
     this.shown = shown
-    this.isKnown = true
+    this.isKnown = isKnown
     this.changes += 1
     this.#onChange()
   }
 
   /** Call this when VTube Studio stops answering: no card shows its effect as active then. */
   disconnect(): void {
-    this.show(noEffects)
-    this.isKnown = false
+    this.show(noEffects, false)
   }
 
   /** Replaces all effects. Waiting previews are dropped, since they would bring the previous effects back. */

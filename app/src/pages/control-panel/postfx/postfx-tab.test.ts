@@ -109,6 +109,14 @@ test('a clicked preset shows that it is on its way before VTube Studio answers',
   expect(drawn.at(-1)).toBe('')
 })
 
+test('nobody is told that effects are off when VTube Studio no longer answers', () => {
+  const drawn: boolean[] = []
+  const effects = new EffectController(() => drawn.push(effects.isKnown))
+  effects.show({ activePreset: 'Rain', activeEffectCount: 1 })
+  effects.disconnect()
+  expect(drawn).toEqual([true, false])
+})
+
 test('what the user changes in VTube Studio itself shows, but never over a change of ours', async () => {
   bridge.answers.cpGetPPState = { ...state, activePreset: 'Rain' }
   tab.onActivate()

@@ -91,14 +91,11 @@ function renderDetailMedia(preset: LivePresetSummary): TemplateResult {
   `
 }
 
-function tags(
-  preset: LivePresetSummary,
-  { mustSaveCameras: mustPlaceModel }: CardFacts,
-): readonly (TemplateResult | typeof nothing)[] {
+function tags(preset: LivePresetSummary, { mustSaveCameras }: CardFacts): readonly (TemplateResult | typeof nothing)[] {
   const needsExpressions = Boolean(recordOf(preset.compatibility).requiresExpressionRebind)
   return [
     [hasDependencyDomain(preset, 'backgrounds'), 'livePresets.restartHint'] as const,
-    [mustPlaceModel, 'livePresets.cameraNeedsRebind'] as const,
+    [mustSaveCameras, 'livePresets.cameraNeedsRebind'] as const,
     [needsExpressions, 'livePresets.expressionConfirm'] as const,
   ].map(([isTrue, text]) => (isTrue ? html`<span class="badge">${i18n.t(text)}</span>` : nothing))
 }

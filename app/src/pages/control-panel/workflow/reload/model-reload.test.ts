@@ -70,6 +70,14 @@ test('where nothing waits any more the marks go without a reload', async () => {
   expect(host.cp.applyUnifiedModelConfigReload).not.toHaveBeenCalled()
 })
 
+test('while nobody knows what the model needs, the marks stay: a run begins, and a click on Reload gets the reason', async () => {
+  host.status = { ...cleanStatus, success: false, error: 'VTube Studio is silent' } as never
+  expect([await run(true), flags(), shownMessages()]).toEqual([true, [true, true], []])
+  expect([await run(false), flags()]).toEqual([false, [true, true]])
+  expect(shownMessages()).toEqual(['warning VTube Studio is silent'])
+  expect(host.cp.applyUnifiedModelConfigReload).not.toHaveBeenCalled()
+})
+
 test('what the model has got elsewhere no step asks for any more', () => {
   const flagsAfterClearing = (status: Partial<typeof pending>) => {
     host.status = { ...pending, ...status }

@@ -60,6 +60,11 @@ export class WorkflowModelReload {
 
   async #reload(script: WorkflowScript, silent: boolean): Promise<boolean> {
     const before = await this.#panel.refreshModelConfigReloadState({ notifyTabs: true })
+    if (!before.success && !isPending(before)) {
+      // Nobody knows whether a reload is needed. The steps keep their marks, and a run can begin without it
+      if (!silent) showWarning(reasonOf(before) || i18n.t('workflow.applyConfigFailed'))
+      return silent
+    }
     if (!isPending(before)) {
       this.#clearReloadFlags(script, step => domainOf(step) !== null)
       this.#show(null)
