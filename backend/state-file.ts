@@ -61,11 +61,12 @@ async function makeReadable(file: string, { code = '' }: NodeJS.ErrnoException):
 }
 
 function notReadableYet(name: string): ActionFailure {
-  return new ActionFailure({
+  const text = {
     zh: `现在无法读取 ${name}：它可能正被其他程序占用，或没有访问权限。请稍后重试`,
     en: `${name} cannot be read now: another program may be using it, or its permissions are missing. Try again in a moment`,
     ja: `${name} を今は読み取れません。他のプログラムが使用中か、アクセス権がない可能性があります。しばらくしてからもう一度お試しください`,
-  })
+  }
+  return new ActionFailure(text, { code: 'STATE_FILE_HELD' })
 }
 
 async function readOrRestore(file: string, text: string | null): Promise<unknown> {

@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
 import { errorText } from '../shared/results.ts'
-import { existsIfReadable } from './file-lookup.ts'
+import { existsIfReadable, statOnConnectedDisk } from './file-lookup.ts'
 import { findPrograms, type RunningProcess } from './processes.ts'
 import { readMachineRegistryText, readRegistryText } from './registry.ts'
 
@@ -13,10 +13,21 @@ export interface FoundVts {
 
 type Log = (...parts: string[]) => void
 
+const vtsEntries = ['VTube Studio.exe', 'VTube Studio_Data']
+
 export function isVtsFolder(folder: string): boolean {
-  return (
-    folder !== '' && ['VTube Studio.exe', 'VTube Studio_Data'].every(name => existsIfReadable(path.join(folder, name)))
-  )
+  return folder !== '' && vtsEntries.every(name => existsIfReadable(path.join(folder, name)))
+}
+
+/** False when VTube Studio is certainly not in this folder. True while the folder's disk is disconnected. */
+export async function mayBeVtsFolder(folder: string): Promise<boolean> {
+  if (folder === '') return false
+  try {
+    for (const name of vtsEntries) if (!(await statOnConnectedDisk(path.join(folder, name)))) return false
+    return true
+  } catch {
+    return true
+  }
 }
 
 /** Searches the usual places for VTube Studio, and returns the first one found. */

@@ -2,7 +2,13 @@ import { positional } from './request.ts'
 
 export type VtsPathValidation =
   | { readonly valid: true; readonly path: string; readonly fixed?: true }
-  | { readonly valid: false; readonly cancelled?: true; readonly error?: string }
+  | {
+      readonly valid: false
+      readonly cancelled?: true
+      /** True when VTube Studio may still be in the folder, whose disk is disconnected. */
+      readonly mayReturn?: true
+      readonly error?: string
+    }
 
 export const vtsFolderRequests = {
   /** Looks for VTube Studio if the folder doesn't contain it, and asks the user if it isn't found. */

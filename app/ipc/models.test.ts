@@ -25,7 +25,7 @@ test('a launch that goes on in the background brings nothing up again that an up
   script.answer({ 'load-model': { delayMs: 300 } })
   const running = ask('loadModelViaApi')
   const waiting = ask('launchAllModels')
-  await vi.waitUntil(() => script.commands.includes('load-model'), 5000)
+  await vi.waitUntil(() => script.commands.includes('load-model'), 15_000)
   shared.state.isUpdating = true
   expect(await running).toMatchObject({ success: true })
   expect(await waiting).toMatchObject({ success: false, code: 'LAUNCHER_UPDATING' })

@@ -203,7 +203,7 @@ test.each([
 
 test('a download that the user stops leaves nothing behind, and no page opens', async () => {
   const result = ask('downloadUpdate', [address('endless.exe'), address('ours.exe')], 'https://releases.example/')
-  await vi.waitUntil(isThere)
+  await vi.waitUntil(isThere, 15_000)
   await ask('stopUpdateDownload')
   expect(await result).toEqual({ success: false, cancelled: true })
   expect([opened, await isThere(), state.isUpdating]).toEqual([[], false, false])

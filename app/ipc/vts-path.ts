@@ -1,4 +1,4 @@
-import { searchVts } from '../../platform/vts-search.ts'
+import { mayBeVtsFolder, searchVts } from '../../platform/vts-search.ts'
 import { SingleFlight } from '../../shared/async/single-flight.ts'
 import { errorText } from '../../shared/results.ts'
 import { registerHandlers } from '../bridge/host.ts'
@@ -15,7 +15,9 @@ export function register(): void {
   registerHandlers(vtsFolderRequests, {
     async validateAndFixVtsPath(currentPath, globalEdition) {
       try {
-        return await validateAndFix(currentPath ?? '', vtsFolderTexts(globalEdition === true))
+        const current = currentPath ?? ''
+        const verdict = await validateAndFix(current, vtsFolderTexts(globalEdition === true))
+        return !verdict.valid && (await mayBeVtsFolder(current)) ? { ...verdict, mayReturn: true } : verdict
       } catch (error) {
         return { valid: false, error: errorText(error) }
       }

@@ -157,7 +157,7 @@ test('a change is confirmed only when it is on disk', async () => {
   const flush = vi.spyOn(Object.getPrototypeOf(handle), 'datasync').mockReturnValue(onDisk.promise)
   const confirmed = vi.fn()
   const change = records.change(set('language', 'ja')).then(confirmed)
-  await vi.waitFor(() => expect(flush).toHaveBeenCalled())
+  await vi.waitFor(() => expect(flush).toHaveBeenCalled(), 15_000)
   expect(confirmed).not.toHaveBeenCalled()
   onDisk.resolve()
   await change

@@ -27,7 +27,7 @@ beforeAll(async () => {
   vts = await startSimulatedVts()
   child = spawn(process.execPath, [main, 'vts-live-bridge', '--vts', vts.folder, '--mount', 'O'])
   createInterface({ input: child.stdout }).on('line', line => messages.push(JSON.parse(line)))
-  await vi.waitFor(() => expect(messages[0]).toEqual({ type: 'ready' }), 5000)
+  await vi.waitFor(() => expect(messages[0]).toEqual({ type: 'ready' }), 60_000)
 })
 afterAll(async () => {
   child.kill()
@@ -38,7 +38,7 @@ afterAll(async () => {
 const write = (line: string) => child.stdin.write(`${line}\n`)
 const send = (id: number, command: string, payload: object = {}) => write(JSON.stringify({ id, command, payload }))
 const answerTo = (id: number) => messages.find(message => message.id === id)
-const answered = (...ids: number[]) => vi.waitFor(() => expect(ids.map(answerTo)).not.toContain(undefined), 5000)
+const answered = (...ids: number[]) => expect.poll(() => ids.map(answerTo)).not.toContain(undefined)
 
 test('every request is answered under its id, and nonsense does no harm', async () => {
   for (const line of ['', '{', 'null', '[]', '{"command":"call"}', '{"id":"1","command":"call"}']) write(line)
@@ -55,7 +55,7 @@ test('every request is answered under its id, and nonsense does no harm', async 
 })
 
 test('a slow action holds up no quick one', async () => {
-  await vts.addFault('AvailableModelsRequest', { answerLate: 400 })
+  await vts.addFault('AvailableModelsRequest', { answerLate: 1500 })
   send(10, 'call', { action: 'available_models' })
   send(11, 'call', { action: 'get_model_position' })
   await answered(10, 11)

@@ -261,6 +261,7 @@ test('when all model files are held by another program, they are in use, not dam
     code: 'PROJECTION_FILE_IN_USE',
   })
   expect(await run('prepare-encrypted-runtime')).toMatchObject({ success: true, models: [] })
+  expect(await run('reset-model', '--model', '糯米兔')).toMatchObject({ code: 'PROJECTION_FILE_IN_USE' })
   for (const give of giveBack) give()
   expect((await run('prepare-encrypted-runtime')).models).toHaveLength(files.length)
 })
@@ -296,6 +297,30 @@ test('a folder that cannot be read is no empty one', async () => {
   }
   await run('prepare-encrypted-runtime')
   expect(readFileSync(noteOf('Yuzu'), 'utf8')).toBe('mine')
+})
+
+test('a reset whose backup cannot be read is not undone, and other models keep their state', async () => {
+  for (const text of ['old', 'new']) {
+    await run('prepare-encrypted-runtime')
+    for (const model of ['Mochi', 'Yuzu']) writeFileSync(noteOf(model), text)
+    await run('stop')
+  }
+  const { recovery_backup: backup } = await run('reset-model', '--model', 'Yuzu')
+  const giveBack = refuse(path.join(String(backup), 'encrypted_cache', 'Yuzu.cache'))
+  expect(await run('restore-previous')).toMatchObject({ success: false, error_en: expect.stringContaining('Yuzu') })
+  giveBack()
+  expect(await run('restore-previous')).toMatchObject({ mode: 'reset_undone', restored_models: ['Yuzu'] })
+  await run('prepare-encrypted-runtime')
+  expect(['Mochi', 'Yuzu'].map(model => readFileSync(noteOf(model), 'utf8'))).toEqual(['new', 'new'])
+})
+
+test('models that were moved to another disk are not gone while it is away', async () => {
+  const { models } = vts.folders
+  renameSync(models, `${models} moved`)
+  symlinkSync(path.join(home, 'no such disk'), models)
+  expect(await run('scan-catalog')).toMatchObject({ success: false, code: 'VTS_FOLDER_MISSING' })
+  rmSync(models)
+  renameSync(`${models} moved`, models)
 })
 
 const content = Buffer.from('x')

@@ -50,16 +50,15 @@ test('a runtime that cannot be looked at counts as left behind', async () => {
 
 test('a start at sign-in tries again when the disk is not ready yet', async () => {
   const data = path.join(home, 'TavrinLauncher')
-  const folder = path.join(data, 'runtime')
   const settings = { vtsFolder: vts.folder, letter: 'O', plainTextures: true }
-  mkdirSync(folder, { recursive: true })
+  mkdirSync(data, { recursive: true })
   writeFileSync(path.join(data, 'runtime-autostart.json'), JSON.stringify(settings))
-  renameSync(folder, `${folder} aside`)
-  symlinkSync(folder, folder)
+  renameSync(data, `${data} aside`)
+  symlinkSync(data, data)
   const start = spawn(process.execPath, [main, 'runtime-autostart', '--hidden', 'true'])
   await once(start.stderr, 'data')
-  rmSync(folder)
-  renameSync(`${folder} aside`, folder)
+  rmSync(data)
+  renameSync(`${data} aside`, data)
   await expect.poll(() => status()).toMatchObject({ watchdog_active: true })
 }, 20_000)
 

@@ -66,7 +66,8 @@ export const runtimeUnregisterAutostart: Command = ({ args, log }) =>
     if (!args.flag('stop_runtime') || !runtime || !(await belongsTo(runtime.program, owner))) return { success: true }
     const isOnAir = (await runningProgram(installationAt(runtime.vtsFolder))) !== null
     if (owner !== '' || !isOnAir) {
-      return stopRuntime({ vtsFolder: runtime.vtsFolder, letter: runtime.letter, keepVts: true, log })
+      const { vtsFolder, letter } = runtime
+      return stopRuntime({ vtsFolder, letter, keepVts: true, isForced: owner !== '', log })
     }
     // The avatar may be on air: release the runtime only when VTube Studio closes
     await withRuntime(runtime.letter, runtime.vtsFolder, current => saveRuntime({ ...current, resident: false }))
@@ -79,14 +80,13 @@ export const runtimeAutostart: Command = async ({ args, log }) => {
     await startOwnCommand('runtime-autostart', '--hidden', 'true')
     return null
   }
-  const settings = await readAutostart()
-  if (!settings) return null
-  const { vtsFolder, letter, plainTextures } = settings
   const options = { slowMode: false, confirmCleanup: false, resident: true, progress: () => {} }
-  // Disks and drivers may not be ready right after sign-in
+  // Disks and drivers may not be ready right after sign-in, and a virus scanner may read our files
   for (let attempt = 1; attempt <= 5; attempt += 1) {
     try {
-      if (await isOtherRuntimeInUse(settings)) break
+      const settings = await readAutostart()
+      if (!settings || (await isOtherRuntimeInUse(settings))) break
+      const { vtsFolder, letter, plainTextures } = settings
       await prepareRuntime({ vtsFolder, letter, plainTextures, ...options })
       await guardRuntime({ vtsFolder, letter, ...defaultIntervals, log })
       break

@@ -1,6 +1,7 @@
 import type { AnyAnswer } from '../../shared/results.ts'
 import type { Command, CommandContext } from '../command.ts'
-import { findNamedModels } from '../models/encrypted-models.ts'
+import { findModelFiles, findNamedModels } from '../models/encrypted-models.ts'
+import { describeDamaged, throwDamaged } from '../runtime/damaged-models.ts'
 import { resultOf } from '../runtime/failures.ts'
 import { cleanHotkeys, resetAllModels, resetOneModel, restorePreviousModels } from '../runtime/reset.ts'
 import { type StopRequest, stopRuntime } from '../runtime/stop.ts'
@@ -23,6 +24,8 @@ async function resetNamed(context: CommandContext): Promise<AnyAnswer> {
   // A file name selects that model alone, even if others have the same name in VTube Studio
   const names = named.includes(model) ? [model] : named
   if (names.length > 0) return afterStop(context, '正在重置模型缓存...', () => resetOneModel(vtsFolder, names))
+  // A file that another program has locked may be this model: its name can't be read
+  throwDamaged((await findModelFiles(vtsFolder)).map(describeDamaged).filter(({ isInUse }) => isInUse))
   return {
     success: false,
     error: '未找到该加密模型',

@@ -89,6 +89,15 @@ test('a running VTube Studio is not restarted by a preparation, even for a model
   expect(await run('load-model', '--product', 'Yuzu')).toMatchObject({ success: true })
 })
 
+test('a VTube Studio that is too busy to answer is restarted all the same when the user asks for it', async () => {
+  await vts.start()
+  vts.clearLists()
+  await vts.addFault('AuthenticationRequest', {})
+  await vts.addFault('AuthenticationRequest', { answer: 'none', times: 3 })
+  expect(await run('launch-all', '--restart_vts')).toMatchObject({ success: true })
+  expect(vts.runs().starts).toHaveLength(1)
+})
+
 test('VTube Studio comes back from a restart although whoever wanted it has been ended', async () => {
   await vts.start()
   vts.clearLists()
@@ -99,12 +108,22 @@ test('VTube Studio comes back from a restart although whoever wanted it has been
   expect(vts.runs()).toMatchObject({ starts: [{}], ends: [{}] })
 })
 
-test('VTube Studio stays open when the launcher quits, without the encrypted model', async () => {
+test('VTube Studio stays open when the launcher quits, without the encrypted model, however busy it is', async () => {
   await run('launch-all')
   await run('load-model', '--product', 'Yuzu')
+  await vts.addFault('AuthenticationRequest', { answer: 'none', times: 2 })
   const stopped = await run('stop', '--skip_vts')
   expect(stopped).toMatchObject({ success: true, cacheCommitted: true, cacheCommit: { saved: ['Yuzu'] } })
   expect((await vts.state()).model).toBeNull()
+})
+
+test('a model that VTube Studio cannot unload keeps its files when the launcher quits', async () => {
+  await run('launch-all')
+  await run('load-model', '--product', 'Yuzu')
+  await vts.user.openWindow()
+  expect(await run('stop', '--skip_vts')).toMatchObject({ success: false, cacheCommitted: false })
+  expect(await run('runtime-mount-status')).toMatchObject({ active: true })
+  expect((await vts.state()).model).not.toBeNull()
 })
 
 test('a stop saves the cache after its caller has gone, and two at once do no harm', async () => {
@@ -321,6 +340,19 @@ test('a foreign drive on the letter stays untouched', async () => {
   expect(existsSync(path.join(modelFolder('From my drive'), 'holiday.jpg'))).toBe(true)
   rmSync(modelFolder('From my drive'))
   rmSync(driveRoot('O'), { recursive: true })
+})
+
+test('another VTube Studio gets the drive only when the one that uses it has closed', async () => {
+  const other = await startSimulatedVts({ running: false })
+  await makeSampleModels(other.folder)
+  const prepareOther = () => run('prepare-encrypted-runtime', '--vts', other.folder)
+  await run('launch-all')
+  expect(await prepareOther()).toMatchObject({ success: false, reason: 'used_by_other_vts' })
+  expect(existsSync(modelFolder('Yuzu'))).toBe(true)
+  await vts.quit()
+  expect(await prepareOther()).toMatchObject({ success: true })
+  await run('stop', '--vts', other.folder)
+  await other.stop()
 })
 
 test('models of the previous launcher go only when the user agrees', async () => {

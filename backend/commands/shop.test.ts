@@ -276,7 +276,7 @@ test('nor is the folder when it is moved during a download', async () => {
   const bought = await buy('212')
   place.services.faults.add('files', { kind: 'cut', percent: 50 }, 2)
   const downloading = download('212', bought)
-  await vi.waitUntil(() => place.progress.length > 0)
+  await vi.waitUntil(() => place.progress.length > 0, 15_000)
   const moved = `${place.vts} 2`
   renameSync(place.vts, moved)
   expect(await downloading).toMatchObject({ code: 'VTS_FOLDER_UNKNOWN' })

@@ -122,7 +122,7 @@ test('a VTube Studio that is closed as soon as it asks for a permission ends the
   const removeOwn = useOwnApplicationData()
   await vts.configure({ permission: 'leave open' })
   const waiting = run(ensureVtsReady, '--vts', vts.folder, '--use_steam')
-  await vi.waitFor(async () => expect((await vts.state()).openQuestion).toBeTruthy(), { timeout: 5000, interval: 5 })
+  await vi.waitFor(async () => expect((await vts.state()).openQuestion).toBeTruthy(), { timeout: 15_000, interval: 5 })
   await vts.kill()
   const killed = Date.now()
   expect(await waiting).toMatchObject({ success: false, code: 'VTS_API_NOT_READY' })

@@ -1,4 +1,4 @@
-import { type Dirent, readdirSync, type Stats, statSync } from 'node:fs'
+import { type Dirent, lstatSync, readdirSync, type Stats, statSync } from 'node:fs'
 import path from 'node:path'
 import { entriesInSync, isMissing } from '../../platform/file-lookup.ts'
 import type { ModelCatalogEntry } from '../../shared/model-catalog.ts'
@@ -70,7 +70,10 @@ function modelFiles(vtsFolder: string): ModelSource[] {
 
 function modelFolders(vtsFolder: string, projected: ReadonlySet<string>): ModelSource[] {
   const { models } = installationAt(vtsFolder)
-  return sorted(entriesInSync(models))
+  const entries = entriesInSync(models)
+  // Users move this folder to another disk and leave a link, which leads nowhere while that disk is disconnected
+  if (entries.length === 0 && lstatSync(models, { throwIfNoEntry: false })) checkVtsFolderExists(models)
+  return sorted(entries)
     .filter(entry => !entry.isFile() && !projected.has(entry.name))
     .map(entry => {
       const folder = path.join(models, entry.name)

@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto'
+import { once } from 'node:events'
 import {
   existsSync,
   mkdirSync,
@@ -10,15 +11,17 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import os from 'node:os'
 import path from 'node:path'
 import { zipSync } from 'fflate'
-import { afterAll, beforeEach, expect, test, vi } from 'vitest'
+import { afterAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { importPackage } from './install.ts'
 import { earlierStoreFolders } from './location.ts'
 import { clearEarlierStores, moveStore } from './move.ts'
 import { checkPackages, listPresets, readPresetWorkflow } from './presets.ts'
-import { clearStore } from './remote.ts'
+import { clearStore, downloadPackage } from './remote.ts'
 import { folderOf, readStore } from './store.ts'
 
 /** Tests that packages which can't be read for the moment are neither forgotten nor deleted nor downloaded again. */
@@ -140,4 +143,30 @@ test('a package whose file is held counts as whole, and another is still found d
   await expect(readPresetWorkflow({ livePresetId: 'show', packageId: 'show' }, logged)).rejects.toThrow(
     'cannot be opened now',
   )
+})
+
+test('a download that the store cannot take in now is not sent again', async () => {
+  await install('show')
+  const archive = readFileSync(path.join(folder, 'package.zip'))
+  const sentBytes: number[] = []
+  const server = createServer(({ headers }, response) => {
+    const start = Number(/^bytes=(\d+)-/.exec(headers.range ?? '')?.[1] ?? 0)
+    const rest = archive.subarray(start)
+    sentBytes.push(rest.length)
+    if (rest.length === 0) return response.writeHead(416, { 'Content-Range': `bytes */${archive.length}` }).end()
+    return response.writeHead(200, { ETag: '"1"', 'Content-Length': rest.length }).end(rest)
+  })
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  onTestFinished(() => void server.close())
+  const downloadUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}/show.zip`
+  const offer = { packageId: 'show', version: '', title: '', sha256: '', enabled: true, downloadUrl }
+  const download = (onVerify: () => void) =>
+    downloadPackage(offer, { timeout: 10, edition: 'cn' }, ({ message }) => {
+      if (String(message).includes('校验')) onVerify()
+    })
+  const holdIndex = () => void held.names.add('live-preset-store.json')
+  await expect(download(holdIndex)).rejects.toThrow('live-preset-store.json cannot be read now')
+  held.names.clear()
+  await download(() => {})
+  expect(sentBytes).toEqual([archive.length, 0])
 })

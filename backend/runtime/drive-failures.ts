@@ -65,6 +65,18 @@ const failureTexts: Readonly<Record<string, FailureText>> = {
       ja: '設定で別のドライブ文字を選ぶか、使用中のドライブを取り外してください。',
     },
   },
+  used_by_other_vts: {
+    text: {
+      zh: '另一个正在运行的 VTube Studio 正通过该盘符使用加密模型',
+      en: 'another running VTube Studio has its encrypted models on this drive',
+      ja: '起動中の別の VTube Studio が、このドライブの暗号化モデルを使用しています',
+    },
+    suggestion: {
+      zh: '请关闭该 VTube Studio，或在设置中选择其他盘符。',
+      en: 'Close that VTube Studio, or choose another letter in the settings.',
+      ja: 'その VTube Studio を終了するか、設定で別のドライブ文字を選んでください。',
+    },
+  },
   links_refused: {
     text: {
       zh: '无法在 VTube Studio 的模型文件夹中创建链接',

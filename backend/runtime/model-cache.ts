@@ -1,7 +1,13 @@
 import { readFileSync, renameSync, rmSync } from 'node:fs'
 import { copyFile, mkdir, rm } from 'node:fs/promises'
 import path from 'node:path'
-import { isThereSync, namesIfReadable, namesIn, namesOnConnectedDisk } from '../../platform/file-lookup.ts'
+import {
+  isThereSync,
+  namesIfReadable,
+  namesIn,
+  namesOnConnectedDisk,
+  untilAllowedSync,
+} from '../../platform/file-lookup.ts'
 import { isTemporaryName, keepAsSync, ownFileName, replaceFile } from '../../platform/files.ts'
 import { backendStateFolder } from '../../platform/folders.ts'
 import { untilOnDisk } from '../../platform/on-disk.ts'
@@ -274,17 +280,20 @@ function defaultCacheFile(model: string): string {
 }
 
 function describe(file: string): { readonly session: string; readonly savedAt: string } | null {
-  try {
-    const { session, savedAt } = readDescription(file)
+  return unlessUnusable(() => {
+    const { session, savedAt } = untilAllowedSync(() => readDescription(file))
     return { session: textOf(session), savedAt: textOf(savedAt) }
-  } catch {
-    return null
-  }
+  })
 }
 
 function readIfIntact(file: string): SealedEntry[] | null {
+  return unlessUnusable(() => [...readEntries(file)])
+}
+
+/** Returns null for a missing or damaged file. Throws when the system refuses access, since the file may be intact. */
+function unlessUnusable<Content>(read: () => Content): Content | null {
   try {
-    return [...readEntries(file)]
+    return read()
   } catch (error) {
     const { code = '' } = error as NodeJS.ErrnoException
     // `EIO` is a bad sector

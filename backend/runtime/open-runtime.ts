@@ -2,6 +2,7 @@ import { VtsFolderMissing } from '../models/vts-folder.ts'
 import { installationAt, runningProgram } from '../vts/installation.ts'
 import { continueRuntime, isAbandoned } from './abandoned-runtime.ts'
 import { isDriveUp } from './drive.ts'
+import { driveFailure } from './drive-failures.ts'
 import type { PrepareRequest } from './prepare.ts'
 import { ownProgram } from './program.ts'
 import { pathsOf } from './projection.ts'
@@ -12,7 +13,7 @@ import { readWantedModel } from './wanted-model.ts'
 
 /**
  * Returns the existing runtime or a new one. Releases other runtimes that use the same drive letter or VTube Studio
- * folder.
+ * folder. Throws an `ActionFailure` when another running VTube Studio uses the drive letter, since it may be on air.
  */
 export async function openRuntime(request: PrepareRequest): Promise<RuntimeRecord> {
   const { vtsFolder, letter, plainTextures, resident } = request
@@ -22,6 +23,8 @@ export async function openRuntime(request: PrepareRequest): Promise<RuntimeRecor
     const isSameFolder = await belongsToVts(runtime, vtsFolder)
     const isReusable =
       isSameFolder && runtime.letter === letter && (runtime.mode === mode || (await isUsedByVts(runtime)))
+    const isForeign = !isSameFolder && runtime.letter === letter
+    if (isForeign && (await isUsedByVts(runtime))) throw driveFailure('used_by_other_vts', letter)
     if (isReusable) existing = await continueRuntime(runtime)
     else if (isSameFolder || runtime.letter === letter) await releaseOrMove(runtime)
     // Release an unused runtime, too. If its changes can't be saved now, the next preparation tries again

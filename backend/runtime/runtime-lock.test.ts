@@ -24,5 +24,4 @@ test.skipIf(process.getuid?.() !== 0)(
     expect(await withLock(runtimeLock, async () => 'done')).toBe('done')
     rmSync(home, { recursive: true })
   },
-  20_000,
 )

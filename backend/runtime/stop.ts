@@ -15,6 +15,8 @@ export interface StopRequest {
   readonly letter: string
   /** True to leave VTube Studio open, and only unload an encrypted model. */
   readonly keepVts: boolean
+  /** True to remove the runtime even if VTube Studio can't unload its encrypted model. */
+  readonly isForced?: boolean
   log(text: string): void
 }
 
@@ -23,14 +25,17 @@ export interface StopRequest {
  * other process can prepare the runtime before it has finished.
  */
 export async function stopRuntime(request: StopRequest, afterwards?: () => Promise<AnyAnswer>): Promise<AnyAnswer> {
-  const { vtsFolder, letter, keepVts, log } = request
+  const { vtsFolder, letter, keepVts, isForced = false, log } = request
   const result = await resultOf(async () => {
     const folder = vtsFolder || (await findRuntime(letter))?.vtsFolder
     if (folder && !keepVts) await closeAllPrograms(installationAt(folder))
     return withLock(runtimeLock, async () => {
       const runtime = await findRuntimeToStop(letter, vtsFolder)
       if (runtime && keepVts) {
-        await unloadEncryptedModel(runtime, log).catch(error => log(`The stage was not cleared: ${errorText(error)}`))
+        await unloadEncryptedModel(runtime, log).catch(error => {
+          log(`The stage was not cleared: ${errorText(error)}`)
+          if (!isForced) throw error
+        })
       }
       const kept = runtime ? await releaseRuntime(runtime) : null
       if (folder) removeForgottenLinks(folder, letter, log)

@@ -3,6 +3,8 @@ import { waitForEnd } from '../../platform/processes.ts'
 import { delay } from '../../shared/async/time-limit.ts'
 import type { AnyAnswer } from '../../shared/results.ts'
 import type { Progress } from '../command.ts'
+import { ActionFailure } from '../failures.ts'
+import { refusalText } from '../vts/errors.ts'
 import { type Installation, installationAt, programOnPort, runningProgram } from '../vts/installation.ts'
 import { readModelFile, waitUntilQuiet } from '../vts/model-file.ts'
 import { loadModel } from '../vts/model-file-reload.ts'
@@ -52,7 +54,9 @@ async function restartUnlessListed(
   const session = <Result>(use: (session: Session) => Promise<Result>) =>
     withOneShotSession(installation, options.log, use)
   const onStage = await session(async vts => {
-    if (!(await vts.connected(5000)) || (!options.mustRestart && (await areListed(vts, modelIDs)))) return null
+    const isConnected = await vts.connected(options.mustRestart ? maxBusyMs : 5000)
+    // Without a connection, the request below fails: a restart that the user waits for must not pass for done
+    if (!options.mustRestart && (!isConnected || (await areListed(vts, modelIDs)))) return null
     return { modelID: (await vts.request('CurrentModelRequest')).modelID, port: vts.port }
   })
   if (onStage === null) return { success: true }
@@ -61,12 +65,14 @@ async function restartUnlessListed(
   const ready = await makeReady(installation, options)
   if (!ready.success || onStage.modelID === '') return ready
   await session(async vts => {
-    if (!(await vts.connected(5000))) return
+    await vts.connected(maxBusyMs)
     const { modelID } = await vts.request('CurrentModelRequest')
     if (modelID !== onStage.modelID) await loadModel(vts, onStage.modelID, Date.now() + 15_000)
   })
   return ready
 }
+/** VTube Studio can be busy for this long, for example while it loads a large model. */
+const maxBusyMs = 60_000
 
 /** Closes VTube Studio. A separate process starts it again, even if this one is killed meanwhile. */
 async function closeForRestart(installation: Installation, port: number, throughSteam: boolean): Promise<void> {
@@ -75,23 +81,36 @@ async function closeForRestart(installation: Installation, port: number, through
   refuseOutOfReach(running)
   const target = ['--vts', installation.folder, '--port', String(port)]
   await startOwnCommand('restart-vts', ...target, '--use_steam', String(throughSteam))
-  await waitForEnd(running, 25_000)
+  await waitForEnd(running, 40_000)
 }
 
-/** Unloads an encrypted model, so that VTube Studio saves its settings while the files are still there. */
+/**
+ * Unloads an encrypted model, so that VTube Studio saves its settings while the files are still there. Throws when the
+ * model may still be on stage: without its files, its expressions would fail and its settings be lost.
+ */
 export async function unloadEncryptedModel(runtime: RuntimeRecord, log: (text: string) => void): Promise<void> {
   const installation = installationAt(runtime.vtsFolder)
-  const folders = runtime.models.map(({ folder }) => path.join(installation.models, folder))
   if (!(await runningProgram(installation))) return
-  await withOneShotSession(installation, log, async session => {
-    if (!(await session.connected(3000))) return
-    const model = await session.request('CurrentModelRequest')
-    const file = model.modelLoaded ? await readModelFile(installation.models, model) : null
-    if (!file || !folders.includes(path.dirname(file.path))) return
-    await loadModel(session, '', Date.now() + 15_000)
-    await waitUntilQuiet(file)
-  })
+  try {
+    await withOneShotSession(installation, log, session => clearStage(session, installation, runtime))
+  } catch (error) {
+    // A VTube Studio that has closed meanwhile has saved the settings
+    if (await runningProgram(installation)) throw error
+  }
 }
+
+async function clearStage(session: Session, { models }: Installation, runtime: RuntimeRecord): Promise<void> {
+  await session.connected(15_000)
+  const model = await session.request('CurrentModelRequest')
+  const file = model.modelLoaded ? await readModelFile(models, model) : null
+  if (!file || !runtime.models.some(({ folder }) => path.join(models, folder) === path.dirname(file.path))) return
+  await loadModel(session, '', Date.now() + 15_000)
+  const { modelID } = await session.request('CurrentModelRequest')
+  if (modelID === model.modelID) throw new ActionFailure(refusalText(modelBusy))
+  await waitUntilQuiet(file)
+}
+/** VTube Studio's error for a model that it can't change now, for example because one of its windows is open. */
+const modelBusy = 154
 
 async function areListed(session: Session, modelIDs: readonly string[]): Promise<boolean> {
   for (let attempt = 1; attempt <= 3; attempt += 1) {

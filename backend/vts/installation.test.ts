@@ -16,6 +16,13 @@ vi.mock('../../platform/processes.ts', async original => {
   return { ...processes, waitForEnd }
 })
 
+test('a VTube Studio that is busy for 20 s can still save its files before it closes', async () => {
+  const vts = await startSimulatedVts({ settings: { quitTime: 1000 } })
+  await closeProgram(installationAt(vts.folder), vts.port)
+  expect(vts.runs().ends).toHaveLength(1)
+  await vts.stop()
+})
+
 test.each([
   ['one that closes', 0],
   ['one that hangs', 600_000],

@@ -134,11 +134,14 @@ async function listeningOf(running: readonly RunningProcess[], port: number): Pr
   return running[Math.max(listening.indexOf(true), 0)] ?? null
 }
 
-/** Asks VTube Studio to close, so that it saves its files. Ends its process after 15 s. */
+/**
+ * Asks VTube Studio to close, so that it saves its files. Ends its process after 30 s: while it loads a large model, it
+ * can take more than 20 s to react.
+ */
 async function close(running: RunningProcess): Promise<void> {
   refuseOutOfReach(running)
   await askToClose(running)
-  if (await waitForEnd(running, 15_000)) return
+  if (await waitForEnd(running, 30_000)) return
   await endProcess(running)
   await waitForEnd(running, 5000)
 }

@@ -81,15 +81,16 @@ async function emptySlot(session: Session): Promise<void> {
 
 async function watch(session: Session, expected: number, deadline: number): Promise<SlotOutcome> {
   let seen = 0
-  let changed = Date.now()
+  let quietSince = Date.now()
   while (Date.now() < deadline) {
     const added = session.waitFor('ItemEvent', () => true, 300)
-    // VTube Studio may not answer while it loads items
+    const askedAt = Date.now()
     const now = (await shownItems(session).catch(() => null))?.length ?? seen
     if (now >= expected) return { code: null, seen: now }
-    if (now !== seen) changed = Date.now()
+    // The time until the answer doesn't count: VTube Studio is silent while it loads big items
+    quietSince = now === seen ? quietSince + Date.now() - askedAt : Date.now()
     seen = now
-    if (seen > 0 && Date.now() - changed > 3000) break
+    if (seen > 0 && Date.now() - quietSince > 3000) break
     await added
   }
   return { code: seen > 0 ? 'ITEM_SCENE_ASSET_LOAD_FAILED' : 'ITEM_SCENE_LOAD_UNCONFIRMED', seen }

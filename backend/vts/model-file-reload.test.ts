@@ -62,8 +62,8 @@ test('keys that were written before go with one load where VTube Studio is known
 })
 
 test('nothing happens on stage any more once the caller was told that nothing did', async () => {
-  const action = await actionWith(250)
-  await vts.beSilent(600)
+  const action = await actionWith(1000)
+  await vts.beSilent(2000)
   await expect(reloadInTime(action, withoutTriggers)).rejects.toThrow()
   await expect.poll(() => vts.requests('ExpressionStateRequest')).toHaveLength(1)
   await delay(200)
@@ -93,4 +93,4 @@ test('a load that VTube Studio does not live to finish is told soon', async () =
   expect(await answer).toMatchObject({ success: false, error: expect.stringContaining('connection lost') })
   expect(Date.now() - ended).toBeLessThan(6000)
   await bridge.close()
-}, 15_000)
+})

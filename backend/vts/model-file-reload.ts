@@ -215,15 +215,18 @@ async function waitUntilLoaded(
   requestedAt: number,
   deadline: number,
 ): Promise<LoadOutcome> {
-  const answered = Date.now()
+  let quietSince = Date.now()
   for (;;) {
+    const askedAt = Date.now()
     const model = await session.request('CurrentModelRequest').catch(withoutAnswer)
+    // The time until the answer doesn't count: VTube Studio is silent while it reads the files of a big model
+    quietSince += Date.now() - askedAt
     if (!model && !(await session.connected(maxDisconnectedMs))) return 'gone'
     const isAfresh = model?.modelLoaded && model.timeSinceModelLoaded <= Date.now() - requestedAt
     if (modelID === '' ? model && !model.modelLoaded : isAfresh && model.modelID === modelID) return 'loaded'
     if (isAfresh) return 'ignored'
     const isOver = Date.now() >= deadline
-    if (model?.modelLoaded && !isAfresh && (isOver || Date.now() - answered > 3000)) return 'ignored'
+    if (model?.modelLoaded && !isAfresh && (isOver || Date.now() - quietSince > 3000)) return 'ignored'
     if (isOver) return 'loading'
     await session.waitFor('ModelLoadedEvent', () => true, 200)
   }

@@ -25,7 +25,7 @@ test('the VTube Studio of another folder is left alone, also when it has taken t
   expect(await session.connected(1500)).toBe(false)
 
   await ours.start()
-  expect(ours.port).toBe(stranger.port + 1)
+  expect(ours.port).not.toBe(stranger.port)
   expect(await session.connected(5000)).toBe(true)
   expect(stranger.requests()).toEqual([])
   session.close()

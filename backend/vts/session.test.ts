@@ -137,14 +137,19 @@ test('the session comes back with VTube Studio, at the port of the moment', asyn
   expect(await session.request('CurrentModelRequest')).toMatchObject({ modelLoaded: true })
 })
 
+/** False until VTube Studio has confirmed that it will report changes. */
+async function isCached(session: LiveSession): Promise<boolean> {
+  await session.readCached(hotkeysOfModel)
+  vts.clearLists()
+  await session.readCached(hotkeysOfModel)
+  return vts.requests('HotkeysInCurrentModelRequest').length === 0
+}
+
 test('what is remembered is read again after an event that may have changed it', async () => {
   const session = openSession()
   await session.connected(3000)
-  await expect.poll(async () => (await vts.state()).sessions[0]?.events).toHaveLength(6)
-  await delay(20)
+  await expect.poll(() => isCached(session)).toBe(true)
   const before = await session.readCached(hotkeysOfModel)
-  await session.readCached(hotkeysOfModel)
-  expect(vts.requests('HotkeysInCurrentModelRequest')).toHaveLength(1)
 
   await vts.user.loadModel('Nimbus')
   await expect.poll(async () => (await session.readCached(hotkeysOfModel)).modelID).not.toBe(before.modelID)
@@ -154,8 +159,8 @@ test('what is remembered of a model goes with the first answer that shows anothe
   await vts.addFault('EventSubscriptionRequest', { carriedOut: false, times: 'always' })
   const session = openSession()
   await session.connected(3000)
-  await delay(50)
   await session.request('CurrentModelRequest')
+  await expect.poll(() => isCached(session)).toBe(true)
   const before = await session.readCached(hotkeysOfModel)
   await vts.user.loadModel(before.modelName === 'Nimbus' ? 'Inky' : 'Nimbus')
   expect(await session.readCached(hotkeysOfModel)).toBe(before)

@@ -168,7 +168,7 @@ describe('failed requests', () => {
   test('what was open when the child died is asked again of a new one, after one pause', async () => {
     const client = clientOf()
     await ask(client)
-    const open = [ask(client, { after: 30 }), ask(client, { after: 30 })]
+    const open = [ask(client, { after: 500 }), ask(client, { after: 500 })]
     await wait(0)
     children[0]?.kill()
     for (const answer of await Promise.all(open)) expect(answer.pid).toBe(children[1]?.pid)
@@ -232,7 +232,7 @@ describe('exclusive one-shots', () => {
       if (name === 'first') throw new Error('refused')
       return name
     }
-    const open = ask(client, { after: 100 }).finally(() => steps.push('answer'))
+    const open = ask(client, { after: 500 }).finally(() => steps.push('answer'))
     await wait(0)
     const results = await Promise.allSettled([
       client.runExclusiveOneShot(operation('first')).finally(() => steps.push('first is back')),

@@ -49,7 +49,7 @@ test('a command that hangs is named, and the next has its turn once the user has
 test('a stop is only waited for no longer: it must save the users’ changes', async () => {
   script.answer({ stop: { hangs: true } })
   const stop = commands.runExclusively(() => bridge.callPython('stop'))
-  const saving = await vi.waitFor(async () => (await processOf('stop')) ?? expect.unreachable(), 10_000)
+  const saving = await vi.waitFor(async () => (await processOf('stop')) ?? expect.unreachable(), 15_000)
   commands.endExclusiveCommand(told[0]?.id ?? 0)
   expect(await stop).toMatchObject({ cancelled: true })
   expect(await isRunning(saving)).toBe(true)

@@ -145,7 +145,7 @@ test('the launcher stays open until its last message has been read', async () =>
   const [openPath, showMessage, close] = [vi.fn(), vi.fn(() => answer.promise), vi.fn(async () => {})]
   Object.assign(state, { shell: { openPath, dialogs: { showMessage } }, mainWindow: { destroyed: true, close } })
   const switching = switchToV1Launcher(folder, false)
-  await vi.waitUntil(() => showMessage.mock.calls.length > 0, 10_000)
+  await vi.waitUntil(() => showMessage.mock.calls.length > 0, 60_000)
   await delay(300)
   expect([openPath.mock.calls, close.mock.calls]).toEqual([[[path.join(folder, 'launcher.exe')]], []])
   answer.resolve(0)

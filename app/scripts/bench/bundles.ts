@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
-import { readFileSync } from 'node:fs'
+import { readdirSync, readFileSync } from 'node:fs'
 import { appendFile, mkdir, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { type SimulatedVts, startSimulatedVts } from '../../../simulators/vts/index.ts'
@@ -17,8 +17,8 @@ export async function measureBundles(): Promise<readonly Comparison[]> {
     await startSimulatedVts({ running: false }),
   ]
   const inExporter = (name: string) => path.join(exporter.folder, name)
-  const videos = Array.from({ length: 10 }, (_, video) => inExporter(`films/${video}.webm`))
-  await mkdir(inExporter('films'))
+  // Only VTube Studio's own items can be exported
+  const videos = Array.from({ length: 10 }, (_, video) => path.join(exporter.folders.items, `film ${video}.webm`))
   for (const video of videos) for (let part = 0; part < 100; part += 1) await appendFile(video, randomBytes(1024 ** 2))
 
   const run = (command: string, vts: SimulatedVts, record: object, memory = 'memory') => {
@@ -39,11 +39,13 @@ export async function measureBundles(): Promise<readonly Comparison[]> {
   const out = await measureInTurns(
     1,
     () => exportBundle(videos),
-    () => timeOf('zip', '-q', '-r', inExporter('archive.zip'), inExporter('films')),
+    () => timeOf('zip', '-q', inExporter('archive.zip'), ...videos),
   )
   const back = await measureInTurns(1, importBundle, () =>
     timeOf('unzip', '-q', '-o', inExporter('bundle.zip'), '-d', inExporter('unpacked')),
   )
+  const imported = readdirSync(importer.folders.items)
+  if (imported.length !== videos.length) throw new Error(`The bundle brought ${imported.length} videos`)
   const memory = (file: string) => Math.max(...readFileSync(inExporter(file), 'utf8').trim().split('\n').map(Number))
   const [measured, floor] = [memory('memory'), memory('memory-of-nothing')]
   await Promise.all([exporter.stop(), importer.stop()])

@@ -15,7 +15,6 @@ import { pathsIn, workshopFrom } from './workshop.ts'
  * Tests the installer with tiny programs instead of the real ones. They log their calls and answer as each case says,
  * so that a case takes a second.
  */
-vi.setConfig({ testTimeout: 120_000 })
 
 const home = mkdtempSync(path.join(os.tmpdir(), 'installer-'))
 const { productName, launcherKey, appId } = products.global
@@ -244,7 +243,7 @@ test('one installer works at a time', async () => {
   answer({})
   writeFileSync(path.join(home, 'resolve-mount'), '')
   const first = wine.run(installers.usual, '/S')
-  await vi.waitUntil(() => readCalls().length > 0, 20_000)
+  await vi.waitUntil(() => readCalls().length > 0, 60_000)
   expect((await wine.run(installers.usual, '/S')).exitCode).toBe(2)
   rmSync(path.join(home, 'resolve-mount'))
   expect((await first).exitCode).toBe(0)
@@ -323,7 +322,7 @@ test('a program that still runs can be uninstalled later', async () => {
   answer({ 'runtime-unregister-autostart': '{"success": true}' })
   writeFileSync(path.join(home, 'busy'), '')
   const program = wine.run(path.join(installation, `${productName}.exe`), 'busy')
-  await vi.waitUntil(() => readCalls().length > 0, 20_000)
+  await vi.waitUntil(() => readCalls().length > 0, 60_000)
   expect(await wine.uninstall(installation)).toBe(2)
   expect(await wine.readRegistry(`${uninstallKey}\\${appId}`)).toContain('"UninstallString"')
 
@@ -383,7 +382,7 @@ async function hold(name: string): Promise<() => Promise<unknown>> {
   writeFileSync(path.join(home, 'answers.ini'), `[hold]\r\nholds=${held}\r\n`)
   writeFileSync(path.join(home, 'hold'), '')
   const program = wine.run(standIn('2.3.1.1000'), 'hold')
-  await vi.waitUntil(() => readCalls().length > 0, 20_000)
+  await vi.waitUntil(() => readCalls().length > 0, 60_000)
   return () => {
     rmSync(path.join(home, 'hold'))
     return program

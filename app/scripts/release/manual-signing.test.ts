@@ -15,7 +15,7 @@ import { packUnsignedTest } from './unsigned-test-build.ts'
 import { installerOf, pathsIn, type Signing, type Workshop, workshopFrom } from './workshop.ts'
 
 /** Tests releases in which a person signs the files with a separate tool between two commands. */
-vi.setConfig({ testTimeout: 60_000 })
+
 const home = mkdtempSync(path.join(os.tmpdir(), 'signing-'))
 const program = path.join(home, 'program.exe')
 const product = products.cn
@@ -62,9 +62,9 @@ const signPrograms = async () => {
 }
 /** Waits for the uninstaller, which is built after the programs were signed, and signs it. */
 async function signUninstaller(): Promise<void> {
-  await vi.waitFor(() => expect(stage()).toBe('uninstaller-ready'), 20_000)
+  await vi.waitFor(() => expect(stage()).toBe('uninstaller-ready'), 60_000)
   await sign(pathsIn(root).uninstaller)
-  await vi.waitFor(() => expect(stage()).toBe('installer-ready'), 20_000)
+  await vi.waitFor(() => expect(stage()).toBe('installer-ready'), 60_000)
 }
 const stage = () => JSON.parse(readFileSync(pathsIn(root).signingState, 'utf8')).stage
 

@@ -27,8 +27,6 @@ import { runRelease } from './release.ts'
 import { signatureInfo } from './signatures.ts'
 import { installerOf, pathsIn, type Workshop, workshopFrom } from './workshop.ts'
 
-vi.setConfig({ testTimeout: 240_000 })
-
 const home = mkdtempSync(path.join(os.tmpdir(), 'release-'))
 const version = '9.8.7'
 let workshops: Readonly<Record<Edition, Workshop>>

@@ -1,4 +1,5 @@
 import { waitFor } from '../../../shared/async/exact-wait.ts'
+import { delay } from '../../../shared/async/time-limit.ts'
 import { failure, isConnectionLost, isNobodyOnStage, type Result } from '../../../shared/results.ts'
 import type { PlayableStep } from '../pages/control-panel/workflow/workflow-records.ts'
 import { isVtsClosed } from '../services/late-answer.ts'
@@ -10,8 +11,23 @@ import { failureText, hasFailed, isAutomaticOverlayOff } from './step-failure.ts
 import { delaysOf, isNotLoaded, resourceOf, strategyFor, targetIdOf } from './strategies.ts'
 import { warnOfVts } from './vts-warning.ts'
 
-/** Runs one step with its delays and returns the answer of its tab. Skips steps whose target is gone. */
+/**
+ * Runs one step with its delays and returns the answer of its tab. Skips steps whose target is gone. Expressions of a
+ * model that is still loading wait for it.
+ */
 export async function executeStep(show: Show, step: PlayableStep): Promise<unknown> {
+  if (step.moduleId === 'expressions' && !resourceOf(show.panel, step)) {
+    // The step that loads the model may be the next one, at the same time
+    await delay(0)
+    await show.modelSwitch
+    if (show.isOver) return undefined
+  }
+  const work = runStep(show, step)
+  if (strategyFor(show.panel, step)?.action === 'switchModel') show.modelSwitch = Promise.allSettled([work])
+  return work
+}
+
+async function runStep(show: Show, step: PlayableStep): Promise<unknown> {
   const { panel, signal, expressions, outcomes } = show
   if (step.type === 'wait') return show.follow(step, waitFor(waitMsOf(step), signal))
   if (step.type === 'manual') return show.follow(step, show.waitForUser(step))

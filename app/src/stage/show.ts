@@ -52,6 +52,8 @@ export class Show {
   end: 'completed' | 'failed' | 'stopped' = 'stopped'
   /** Whether the user has seen why a hotkey failed. Without VTube Studio, all hotkeys fail for the same reason. */
   hasShownHotkeyFailure = false
+  /** Settles when the model of the newest step that loads one is there, with its hotkeys. */
+  modelSwitch: Promise<unknown> = Promise.resolve()
   readonly outcomes = new StepOutcomes()
   readonly expressions: WantedExpressions
   readonly #unfinished = new Set<Promise<unknown> | undefined>()

@@ -78,7 +78,7 @@ describe('loading', () => {
   })
 
   test('the layer is free at once although the item before it still fades out', async () => {
-    await load('mug.png', { item_order: 4, item_fade_time: 0.2 })
+    await load('mug.png', { item_order: 4, item_fade_time: 1 })
     await load('mug.png', { item_order: 4 })
     const items = await onStage()
     expect(items.find(item => !item.leaving)?.order).toBe(4)

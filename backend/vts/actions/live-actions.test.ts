@@ -1,6 +1,6 @@
 import { readFileSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
 import { delay } from '../../../shared/async/time-limit.ts'
 import type { AnyAnswer } from '../../../shared/results.ts'
 import { type SimulatedVts, startSimulatedVts } from '../../../simulators/vts/index.ts'
@@ -252,9 +252,8 @@ test('what VTube Studio shows of an overlay is what its preset says', async () =
     ['win_game', { itemsIncluded: false, isWindowCapture: true }],
   ] as const) {
     expect(await bridge.call('co_trigger', { opts: { presetId } })).toEqual({ success: true })
-    await vi.waitFor(async () => {
-      expect(await bridge.call('co_status'), presetId).toMatchObject({ overlay: { ...shown, ...expected } })
-    })
+    const status = () => bridge.call('co_status')
+    await expect.poll(status, { message: presetId }).toMatchObject({ overlay: { ...shown, ...expected } })
   }
 })
 

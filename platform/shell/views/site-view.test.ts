@@ -51,8 +51,11 @@ it('leads back past what only a hidden frame has done', async () => {
   await view.evaluate(`(async () => {
     const frame = document.body.appendChild(document.createElement('iframe'))
     for (const query of ['?1', '?2', '?3']) {
+      const loaded = new Promise(resolve => frame.addEventListener('load', resolve, { once: true }))
       frame.contentWindow.location.assign('/items/nimbus' + query)
-      await new Promise(resolve => setTimeout(resolve, 200))
+      await loaded
+      // Until its load event has ended, a page that leaves gets no entry of its own
+      await new Promise(resolve => setTimeout(resolve))
     }
   })()`)
   expect(await view.evaluate('history.length')).toBeGreaterThan(3)
@@ -154,7 +157,7 @@ it('lets nothing in that window run a script in the page around it', async () =>
   onTestFinished(() => launcher.end())
   const guide = await showInOwnWindow(options, { folder: path.join(folder, 'guide'), launcher, log })
   onTestFinished(() => guide.end())
-  const arrives = (picture: string) => vi.waitFor(() => expect(shop.pictures).toContain(picture), 10_000)
+  const arrives = (picture: string) => expect.poll(() => shop.pictures).toContain(picture)
   shop.pictures.length = 0
   await arrives('velvet.svg')
   const links = [`javascript:void (new Image().src = '/pictures/stolen')`, '/pictures/followed']

@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { useTexts } from '../../i18n/use-texts.ts'
 import { AccountPage } from './account-page.ts'
 import type { AuthDraft, AuthStep } from './auth-forms.ts'
@@ -193,6 +193,15 @@ test('only the service signs somebody out', async () => {
     { profile, previousProfile: null, reason: '' },
     { profile: null, previousProfile: profile, reason: '' },
   ])
+})
+
+test('a user whose account cannot be asked about at the start does not look signed out for long', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  bridge.reset({ accountMe: [refused('无法连接服务器'), refused('连接超时'), signedIn] })
+  await page.refresh({ silent: true })
+  await vi.advanceTimersByTimeAsync(10 * 60_000)
+  expect([page.profile, bridge.journal]).toEqual([profile, ['accountMe', 'accountMe', 'accountMe']])
 })
 
 test('what the service said before a sign-in does not undo it, nor empties a form', async () => {

@@ -35,6 +35,8 @@ declare global {
 }
 
 const halfAnHour = 30 * 60_000
+/** Milliseconds until a failed request is repeated while no profile is known, as after a start without a network. */
+const retryMs = 60_000
 
 /** Holds the profile of the signed-in user, and shows the account window. */
 export class AccountPage {
@@ -57,6 +59,7 @@ export class AccountPage {
   #isEscaped = false
   /** Discards answers to profile requests that were sent before the user signed in or out. */
   readonly #status = new Generation()
+  #retryTimer: ReturnType<typeof setTimeout> | undefined
 
   /** Element of the account window with its backdrop. Null before the window is first opened. */
   get overlay(): HTMLElement | null {
@@ -98,7 +101,9 @@ export class AccountPage {
     if (!silent) this.clearAuthMessages()
     const answer = await apiService.accountMe()
     if (!run.current) return
+    clearTimeout(this.#retryTimer)
     if (answer.success) this.setProfile(answer.profile ?? null)
+    else if (!this.profile) this.#retryTimer = setTimeout(() => this.refresh({ silent: true }), retryMs)
     this.renderModal()
     if (silent) return
     if (answer.success) showSuccess(i18n.t('account.refreshed'))

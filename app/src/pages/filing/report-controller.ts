@@ -238,6 +238,12 @@ export class DouyinReportController {
       await this.recordSubmission(page.submitSuccessText)
       return { outcome: 'submitted' }
     }
+    if (this.isInDoubt(page)) {
+      // The user may have clicked it, so keep the stored time: a later opening must not file the letter again
+      this.#watchedUntil = Date.now() + SUBMIT_WATCH_MAX_MS
+      this.#setStep('submit', 'active', '等待页面结果…')
+      return { outcome: 'clicked' }
+    }
     if (!this.isFiled) storeFiling(this.letter, 0)
     const error = answer.error || '自动提交失败'
     if (this.isInterrupted) return this.#stop('submit', error)

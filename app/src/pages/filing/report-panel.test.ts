@@ -263,6 +263,25 @@ test('a user who is faster than the assistant is not told to submit again', asyn
   ])
 })
 
+test('nor when the site does not show yet whether they have, also after the window was closed', async () => {
+  Object.defineProperty(bridge.answers, 'douyinReportClickSubmit', {
+    get() {
+      site.page = { ...site.page, submitted: null }
+      return { success: false, error: '页面上找不到提交按钮，未自动提交' }
+    },
+  })
+  await panel.open(kohaku)
+  expect([panel.status.text, bridge.journal]).toEqual([
+    expect.stringContaining('不能确认这份授权书有没有提交成功'),
+    expect.not.arrayContaining(['douyinReportHighlightSubmit']),
+  ])
+  panel.close()
+  site.page = site.form
+  await panel.open(kohaku)
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect([site.page.uploadedImages, panel.status.text]).toEqual([0, expect.stringContaining('没有再次填报')])
+})
+
 test('nor is one that the user has submitted just before closing', async () => {
   const opening = panel.open(kohaku)
   panel.autoSubmit = false

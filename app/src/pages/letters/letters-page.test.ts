@@ -57,9 +57,12 @@ test('a visit that cannot read the orders ends the loading state of the one befo
   expect(shown.list).toEqual({ kind: 'failed', reason: '磁盘未连接' })
 })
 
-test('each model that was bought has its entry and its place, and the entry says what is true of it', async () => {
+test.each([
+  { success: false, code: 'SERVICE_TIMEOUT', error: '超时' },
+  { success: false, error: '系统繁忙', message: '系统繁忙' },
+])('each bought model has an entry that says what is known about its letter, also after %j', async refusal => {
   vi.spyOn(configService, 'getVtsPath').mockReturnValue('/vts')
-  const orders = { A: 'B1', B: 'B1', F: 'F1', C: 'C1', D: 'D1', E: 'E1' }
+  const orders = { A: 'B1', B: 'B1', C: 'C1', D: 'D1', E: 'E1' }
   const characters = Object.fromEntries(Object.entries(orders).map(([name, order_id]) => [name, { order_id }]))
   const approved = { characterenum: 'B', order_id: 'B1', is_auth: 1 }
   bridge.reset({
@@ -67,16 +70,15 @@ test('each model that was bought has its entry and its place, and the entry says
     getAuthRecordsByOrder: [[approved], []],
     checkAuthDownloadStatus: [
       { success: false, code: 'NOT_APPLIED', error: '尚未提交' },
-      { success: false, error: '尚未提交', message: '尚未提交' },
       { success: true, can_download: false, is_auth: 0 },
-      { success: false, code: 'SERVICE_TIMEOUT', error: '超时' },
+      refusal,
     ],
   })
   await new DouyinPage().init()
   const entry = (name: string, more: object) => expect.objectContaining({ characterenum: name, ...more })
   const unread = ['D', 'E'].map(name => entry(name, { isStatusUnknown: true }))
   expect(shown.list).toMatchObject({
-    records: [approved, ...['A', 'F'].map(name => entry(name, { isNew: true })), entry('C', { is_auth: 0 }), ...unread],
+    records: [approved, entry('A', { isNew: true }), entry('C', { is_auth: 0 }), ...unread],
   })
-  expect(bridge.calls.filter(([name]) => name === 'checkAuthDownloadStatus')).toHaveLength(4)
+  expect(bridge.calls.filter(([name]) => name === 'checkAuthDownloadStatus')).toHaveLength(3)
 })

@@ -143,11 +143,11 @@ async function statusOf(letter: AuthRecord): Promise<ListedLetter | { readonly p
 }
 
 /**
- * True when the letter service answers that there is no application. Its refusals always have a `message`, but not all
- * have a code. Without either, the launcher itself has failed to ask.
+ * True only when the letter service says that there is no application. A refusal without a code can have any reason,
+ * such as a busy service: another application would then replace the streamer ID of an approved letter.
  */
-function isNotApplied({ code, message }: Result): boolean {
-  return code ? ['NOT_FOUND', 'NOT_APPLIED'].includes(code) : Boolean(message)
+function isNotApplied({ code = '' }: Result): boolean {
+  return ['NOT_FOUND', 'NOT_APPLIED'].includes(code)
 }
 
 /** True for a letter that was approved or rejected. The service has a record of it, even if it didn't send one. */

@@ -189,6 +189,20 @@ test('a damaged package comes again with the next synchronisation, or at once wh
   expect([downloaded().length, bridge.journal.at(-1)]).toEqual([3, 'warning notOffered Show'])
 })
 
+test.each([
+  ['2', ['warning remotePartialFailed 1', 'success remoteAlreadyLatest']],
+  ['1', ['warning remotePartialFailed 1']],
+])('after a failed download, version %s is called the latest only if it is', async (version, messages) => {
+  const { sync, status } = openPage({
+    officialRemoteCatalog: { success: true, isComplete: true, packages: [offer('stage')] },
+    officialPackageList: { success: true, packages: [{ ...offer('stage', version), remoteSha256: '' }] },
+    officialRemotePackageDownload: { success: false, error: 'broken' },
+  })
+  await sync.checkRemoteUpdates({ manual: true, repairEmptyCatalog: false })
+  expect(bridge.journal.filter(line => /^(warning|success)/.test(line))).toEqual(messages)
+  expect(status.some(text => text.includes('AlreadyLatest'))).toBe(version === '2')
+})
+
 test('a catalogue that cannot be read changes nothing, and only the user who asked hears of it', async () => {
   const { sync } = openPage({ officialRemoteCatalog: { success: false, error: 'no network' } })
   for (const manual of [false, true]) await sync.checkRemoteUpdates({ manual, repairEmptyCatalog: false })

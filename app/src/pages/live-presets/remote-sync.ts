@@ -151,7 +151,12 @@ export class RemoteSync implements CatalogSync {
     this.#catalog.remotePackages = offers.filter(offer => failed.some(({ packageId }) => packageId === offer.packageId))
     const isNew = ({ packageId }: { readonly packageId: string }) =>
       outdated.some(offer => offer.packageId === packageId)
-    await this.#showOutcome(downloaded.length, downloaded.filter(isNew).length, run)
+    const counts = {
+      all: downloaded.length,
+      new: downloaded.filter(isNew).length,
+      missing: failed.filter(isNew).length,
+    }
+    await this.#showOutcome(counts, run)
     const skipped = upToDate.map(offer => ({ ...versionOf(offer), reason: 'up_to_date' as const }))
     return {
       success: true,
@@ -192,17 +197,24 @@ export class RemoteSync implements CatalogSync {
     return { downloaded, failed }
   }
 
-  async #showOutcome(count: number, newCount: number, { manual, packageId }: SyncRun): Promise<void> {
+  /**
+   * Reloads the presets and tells the user what was downloaded. `missing` is the number of outdated packages whose
+   * download has failed, of which the user was warned.
+   */
+  async #showOutcome(
+    { all: count, new: newCount, missing }: Readonly<Record<'all' | 'new' | 'missing', number>>,
+    { manual, packageId }: SyncRun,
+  ): Promise<void> {
     this.#catalog.reloadOtherPages()
     if (count > 0) this.#show(i18n.t('livePresets.downloadedReplacingCache', { count }), 85)
-    else this.#show(i18n.t('livePresets.remoteAlreadyLatestRefreshing'), 100)
+    else this.#show(i18n.t(missing > 0 ? 'livePresets.loading' : 'livePresets.remoteAlreadyLatestRefreshing'), 100)
     await this.#catalog.load({ skipRemoteSync: true, warnsAboutRemoved: true })
     if (count > 0) {
       await this.warmupOfficialPackageAssets(92)
       this.#show(i18n.t('livePresets.officialUpdateComplete'), 100)
     }
     if (manual && newCount > 0) showSuccess(i18n.t('livePresets.remoteUpdated', { count: newCount }))
-    else if (manual && !packageId) showSuccess(i18n.t('livePresets.remoteAlreadyLatest'))
+    else if (manual && !packageId && missing === 0) showSuccess(i18n.t('livePresets.remoteAlreadyLatest'))
   }
 
   async warmupOfficialPackageAssets(progress = 90): Promise<unknown> {

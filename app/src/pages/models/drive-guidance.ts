@@ -62,7 +62,7 @@ const driveTexts = {
 } as const
 
 function linkFor({ reason }: AnyAnswer): Help | undefined {
-  if (reason === 'drive_letter_in_use') {
+  if (reason === 'drive_letter_in_use' || reason === 'used_by_other_vts') {
     return { text: i18n.t('settings.pageTitle'), look: 'link', run: showDriveSetting }
   }
   if (reason === 'links_refused') {

@@ -138,11 +138,11 @@ export function wasSkipped({ corrupted_files: damaged }: AnyAnswer, models: Entr
 }
 
 /**
- * True when the launch must stop because preparing the encrypted models has failed. If the user has declined or all
- * encrypted files are damaged, this model may still load.
+ * True when the launch must stop because preparing the encrypted models has failed. If the user has declined, all
+ * encrypted files are damaged, or another VTube Studio uses the drive, this model may still load.
  */
-export function stopsLaunch(preparation: AnyAnswer): boolean {
-  return !preparation.success && !preparation.cancelled && preparation.code !== 'ALL_DAT_CORRUPTED'
+export function stopsLaunch({ success, cancelled, code, reason }: AnyAnswer): boolean {
+  return !success && !cancelled && code !== 'ALL_DAT_CORRUPTED' && reason !== 'used_by_other_vts'
 }
 
 /** Why preparing the encrypted models has failed. `user`: the user has cancelled. */

@@ -118,6 +118,11 @@ describe('on its way, a launch does to VTube Studio what is needed:', () => {
       ['prepareEncryptedRuntime', 'ensureVtsReady', ...load('Inky'), ...prepare],
     ],
     [
+      'another VTube Studio uses the drive, which need not stop this model',
+      { ...whileClosed(), prepareEncryptedRuntime: { success: false, reason: 'used_by_other_vts' } },
+      ['prepareEncryptedRuntime', 'ensureVtsReady', ...load('Inky'), 'prepareEncryptedRuntime'],
+    ],
+    [
       'slow mode has no drive',
       { prepareEncryptedRuntime: { success: true, slow_mode: true } },
       ['ensureVtsReady', ...load('Inky'), 'prepareEncryptedRuntime'],

@@ -161,6 +161,7 @@ test('a scan that fails leaves the cards', async () => {
 
 test.each([
   ['is refused', { valid: false, cancelled: true }, '', 0],
+  ['is on a disconnected disk', { valid: false, cancelled: true, mayReturn: true }, 'D:\\VTS', 1],
   ['cannot be checked', { valid: false, error: 'gone' }, 'D:\\VTS', 1],
   ['is mended', { valid: true, fixed: true, path: 'E:\\VTS' }, 'E:\\VTS', 1],
 ])('a saved folder that %s', async (_case, verdict, saved, scans) => {

@@ -47,7 +47,9 @@ export async function modelsLoadVtsPath(page: CataloguePage): Promise<void> {
     const verdict = await apiService.validateAndFixVtsPath(saved, features.isGlobal())
     // The user may have chosen another folder while the check waited for their answer
     if (page.vtsPath !== saved) return
-    if (foundNoVts(verdict)) return useNoFolder(page)
+    // Keep the folder while its disk is disconnected, even if the user chooses no other
+    const mayReturn = !verdict.valid && verdict.mayReturn
+    if (foundNoVts(verdict) && !mayReturn) return useNoFolder(page)
     if (verdict.valid && verdict.fixed && verdict.path) useFolder(page, verdict.path)
   } else {
     const found = await apiService.detectVts()

@@ -57,7 +57,7 @@ export class ExpressionState {
     if (hotkey) this.#toggleActive(hotkey, draw)
     const answer = await this.#trackChange(asked.then(answer => (hotkey ? confirmLostAnswer(answer, hotkey) : answer)))
     if (!answer.success && hotkey) this.#toggleActive(hotkey, draw)
-    if (answer.success && hotkey?.type === 'RemoveAllExpressions') this.#noteAllOff(draw)
+    if (answer.success && hotkey?.type === 'RemoveAllExpressions') this.#noteOff(draw)
     return answer
   }
 
@@ -84,12 +84,14 @@ export class ExpressionState {
       }),
     )
     const { success, failed = [] } = answer
-    if (success && failed.length === 0) this.#noteAllOff(this.#draw)
+    // A failure without this list doesn't say which expressions are off
+    if (success || failed.length > 0) this.#noteOff(this.#draw, failed)
     return answer
   }
 
-  #noteAllOff(draw: () => void): void {
-    for (const hotkey of this.#panel.hotkeys) hotkey.active = false
+  /** Marks all expressions as off, except those whose files are in `stillOn`. */
+  #noteOff(draw: () => void, stillOn: readonly string[] = []): void {
+    for (const hotkey of this.#panel.hotkeys) hotkey.active &&= stillOn.includes(hotkey.file)
     draw()
   }
 

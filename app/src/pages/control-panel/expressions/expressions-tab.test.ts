@@ -27,6 +27,7 @@ const panel = {
   isActive: () => true,
   getTab: () => undefined,
   status: cleanStatus as ModelConfigReloadStatus,
+  getModelConfigReloadState: () => panel.status,
   refreshModelConfigReloadState: vi.fn(async () => {
     tab.onModelConfigReloadStatusChanged(panel.status)
     return panel.status
@@ -155,7 +156,7 @@ test('the cards follow VTube Studio, but not what it said before the last click'
 test.each([
   [{ success: true, deactivated: 2, failed: [] }, 'success cp.deactivateAllDone', ''],
   [{ success: true, deactivated: 0, failed: [] }, 'info cp.deactivateAllNone', ''],
-  [{ success: false, deactivated: 0, failed: ['a.exp3.json'], error: 'no' }, 'warning cp.deactivateAllPartly', 'ab'],
+  [{ success: false, deactivated: 0, failed: ['a.exp3.json'], error: 'no' }, 'warning cp.deactivateAllPartly', 'a'],
   [{ success: false, error: 'VTube Studio is away' }, 'error VTube Studio is away', 'ab'],
 ])('all off: %o', async (answer, message, left) => {
   light('ab')
@@ -327,10 +328,14 @@ test('another model never gets the keys of the one before, not even a copy with 
     expect(told, button).toEqual(['warning cp.expressions.otherModel', keys('a')])
   }
   expect(panel.applyUnifiedModelConfigReload).not.toHaveBeenCalled()
-  expect(bridge.journal).not.toContain('cpUpdateMultipleHotkeyTriggers')
 
   panel.status = { ...cleanStatus, modelID: 'copy' }
   await choose('a', 'F1')
+  // Nobody knows which model is loaded
+  panel.status = { ...cleanStatus, success: false, error: 'VTube Studio is away' }
+  await click('cancel-keys')
+  expect([bridge.journal.at(-1), tab.hasPendingWorkflowReload()]).toEqual(['error VTube Studio is away', true])
+  expect(bridge.journal).not.toContain('cpUpdateMultipleHotkeyTriggers')
   tab.onModelChanged()
   expect([bridge.journal.at(-1), tab.hasPendingWorkflowReload()]).toEqual(['warning cp.expressions.otherModel', false])
 

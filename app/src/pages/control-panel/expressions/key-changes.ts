@@ -9,6 +9,7 @@ import { reasonOf } from '../../../services/user-language.ts'
 import { showError, showNoChange, showSuccess, showToast, showWarning } from '../../../utils/toast.ts'
 import type { CPCardTab } from '../cards/card-tab.ts'
 import * as cpUtils from '../cp-utils.ts'
+import { mayApply } from '../live/ask-before-restart.ts'
 import type { HotkeyRecord } from '../panel.ts'
 import type { ModelConfigReloadStatus } from '../reload-status.ts'
 import { reloadText } from '../reload-text.ts'
@@ -67,8 +68,9 @@ export class KeyChanges {
     const { cp } = this.#tab
     this.#showApplying(true)
     try {
+      const told = cp.getModelConfigReloadState()
       const statusBefore = await cp.refreshModelConfigReloadState({ notifyTabs: true })
-      if (this.isEmpty) return
+      if (this.isEmpty || !(await mayApply(told, statusBefore))) return
       const applied = this.updates
       const result = await cp.applyUnifiedModelConfigReload({
         reloadWait: 4.5,
@@ -97,8 +99,9 @@ export class KeyChanges {
    */
   async cancel(): Promise<void> {
     // Check the model first: another one may be loaded, and would get the keys
-    await this.#tab.cp.refreshModelConfigReloadState({ notifyTabs: true })
+    const status = await this.#tab.cp.refreshModelConfigReloadState({ notifyTabs: true })
     if (this.isEmpty) return
+    if (!status.success) return showError(reasonOf(status) || i18n.t('cp.applyFailed'))
     const answer = await apiService.cpUpdateMultipleHotkeyTriggers(Object.fromEntries(this.#staged.before))
     if (!answer.success) return showError(reasonOf(answer) || i18n.t('cp.applyFailed'))
     this.#restore()

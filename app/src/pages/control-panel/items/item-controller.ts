@@ -1,5 +1,5 @@
 import { SingleFlight } from '../../../../../shared/async/single-flight.ts'
-import type { Answer } from '../../../../../shared/results.ts'
+import { type Answer, isConnectionLost, type Result } from '../../../../../shared/results.ts'
 import type {
   ItemInstance,
   ItemListResult,
@@ -97,6 +97,7 @@ export class ItemController {
     return this.queue.run(fileName, async () => {
       const request = itemLoad(fileName, override)
       const answer = await apiService.cpLoadItem(request)
+      this.#readAgainIfLost(answer)
       if (!answer.success) warn('cp.itemLoadFailed', reasonOf(answer) || 'Unknown')
       else {
         this.noteLoaded(request, answer)
@@ -131,11 +132,19 @@ export class ItemController {
     const instanceId = instances[0]?.instanceID ?? ''
     await this.queue.run(fileName, async () => {
       const answer = await apiService.cpUnloadItem({ instanceId, fileName })
+      this.#readAgainIfLost(answer)
       if (!answer.success) return warn('cp.itemUnloadFailed', reasonOf(answer))
       this.known.remove(fileName, [instanceId])
       this.watch.plan()
       if (success === 'told') showSuccess(i18n.t('cp.itemUnloaded'), 'stage')
     })
+  }
+
+  /** Has the list read before the next click if an answer was lost: VTube Studio may have carried out the request. */
+  #readAgainIfLost(answer: Result): void {
+    if (!isConnectionLost(answer)) return
+    this.known.needsRefresh = true
+    this.watch.plan()
   }
 
   /** Removes all items. Works even while items are loading, which are removed as well. */

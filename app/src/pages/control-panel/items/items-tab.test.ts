@@ -79,6 +79,21 @@ test('a key neither brings a second one nor takes one off while nobody can say w
   expect([asked().slice(1), bridge.journal.at(-1)]).toEqual([['cpGetItems'], 'warning cp.items.readLater'])
 })
 
+test.each([
+  ['load', [], ['a'], 'cpUnloadItem'],
+  ['removal', ['a'], [], 'cpLoadItem'],
+])(
+  'after a %s whose answer was lost, the next click goes by what VTube Studio shows',
+  async (_what, before, now, next) => {
+    await open(itemOf('fan.png', before))
+    const lost = { success: false, error: 'timed out', reason: 'connection' }
+    Object.assign(bridge.answers, { cpLoadItem: lost, cpUnloadItem: lost, cpGetItems: listOf(itemOf('fan.png', now)) })
+    await tab.toggleItem('fan.png')
+    await tab.toggleItem('fan.png')
+    expect(asked().at(-1)).toBe(next)
+  },
+)
+
 test('opened again, the tab shows at once what has come on stage meanwhile', async () => {
   await open(itemOf('fan.png'))
   tab.onActivate()

@@ -3,6 +3,8 @@ import { type Modal, showModal } from '../../../components/modal.ts'
 import { slider } from '../../../components/slider.ts'
 import { apiService } from '../../../services/api-service.ts'
 import { i18n } from '../../../services/i18n.ts'
+import { retryUntilAnswered } from '../../../services/late-answer.ts'
+import { reasonOf } from '../../../services/user-language.ts'
 import { showWarning } from '../../../utils/toast.ts'
 import type { ItemController } from './item-controller.ts'
 import { ItemMover, type MoveOutcome } from './item-mover.ts'
@@ -52,7 +54,8 @@ class LayerPreview {
     const request = { ...itemLoad(this.#fileName), order: this.order }
     const answer = await apiService.cpLoadItem(request)
     if (!answer.success) return
-    this.#previewId = answer.instanceID
+    // If the item has replaced another instance, it was on stage before, and must stay there
+    if (!answer.unloadedCount) this.#previewId = answer.instanceID
     this.#items.noteLoaded(request, answer)
     if (this.order !== request.order) await this.move()
   }
@@ -72,8 +75,9 @@ class LayerPreview {
   async undo(): Promise<void> {
     const instanceId = this.#previewId
     if (!instanceId) return
-    const answer = await apiService.cpUnloadItem({ instanceId, fileName: this.#fileName })
+    const answer = await retryUntilAnswered(() => apiService.cpUnloadItem({ instanceId, fileName: this.#fileName }))
     if (answer.success) this.#items.known.remove(this.#fileName, [instanceId])
+    else showWarning([i18n.t('cp.itemUnloadFailed'), reasonOf(answer)].filter(Boolean).join(': '))
     this.#items.watch.plan()
   }
 }

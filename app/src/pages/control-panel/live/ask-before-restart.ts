@@ -6,6 +6,8 @@ import { apiService } from '../../../services/api-service.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { isVtsClosed } from '../../../services/late-answer.ts'
 import { readStored, writeStored } from '../../../services/stored-json.ts'
+import type { ModelConfigReloadStatus } from '../reload-status.ts'
+import { restartsVts } from './reload-status-rules.ts'
 
 /** Why VTube Studio has to restart or reload its model. */
 export type RestartReason = keyof typeof questions
@@ -38,6 +40,14 @@ export async function askBeforeRestart(reason: RestartReason): Promise<boolean> 
   })
   if (agrees && dontAskAgain) writeStored(SILENCED_KEY, 1)
   return agrees === true
+}
+
+/**
+ * Returns true if the pending changes may be applied. Asks if they now need a restart, for a new background, while the
+ * user was only told of a reload.
+ */
+export async function mayApply(told: ModelConfigReloadStatus, current: ModelConfigReloadStatus): Promise<boolean> {
+  return !restartsVts(current) || restartsVts(told) || askBeforeRestart('newBackground')
 }
 
 let apiQuestion: Modal<boolean> | undefined

@@ -143,6 +143,12 @@ export class EffectPresetList {
     return answer?.success === true
   }
 
+  /** Returns the names in use, with those that the user has saved in VTube Studio since the list was read. */
+  async namesInUse(): Promise<readonly string[]> {
+    const answer = await apiService.cpGetPPState()
+    return answer.success ? answer.presets : this.names
+  }
+
   async readNew(milliseconds = detectionDelayMs.saved): Promise<void> {
     await delay(milliseconds)
     await this.reader.read({ force: true, silent: true })

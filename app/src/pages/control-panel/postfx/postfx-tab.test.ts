@@ -10,6 +10,10 @@ import { CPPostFXTab } from './postfx-tab.ts'
 const { bridge } = await vi.hoisted(() => import('../../../services/fake-bridge.ts'))
 
 vi.mock('../../../utils/toast.ts')
+vi.mock('../cp-utils.ts', () => ({
+  showAliasDialog: async () => 'dusk',
+  showConfirmDialog: async () => void bridge.journal.push('asks'),
+}))
 
 const state = { success: true, presets: ['Glow', 'Rain'], activePreset: 'Glow', activeEffectCount: 2 }
 const rain = { success: true, activePreset: 'Rain', activeEffectCount: 1 }
@@ -182,6 +186,12 @@ test('a copy gets a free name, shows at once and opens in the editor', async () 
     ['cpGetPPEffectsDetail', 'Glow - copy 3'],
   ])
   expect(tab._presets).toContain('Glow - copy 3')
+})
+
+test('a new preset does not replace one that was saved in VTube Studio since, unless its user agrees', async () => {
+  bridge.answers.cpGetPPState = { ...state, presets: ['Glow', 'Rain', 'Dusk'] }
+  await tab.saveAsPreset()
+  expect(bridge.journal).toEqual(['cpGetPPState', 'asks'])
 })
 
 test.each([

@@ -194,7 +194,7 @@ export class CPPostFXTab extends CPCardTab<string> {
   }
 
   async saveAsPreset(): Promise<void> {
-    const name = await askForPresetName(this, this._presets)
+    const name = await askForPresetName(this, () => this.#presets.namesInUse())
     if (name && (await this.#presets.save(name))) await this.#presets.readNew()
   }
 

@@ -11,13 +11,16 @@ export interface Computer {
   readonly items?: readonly string[]
   readonly backgrounds?: readonly string[]
   readonly modelID?: string
+  /** True if VTube Studio doesn't run, so that only what the launcher can read itself is known. */
+  readonly isVtsClosed?: boolean
 }
 
 /**
  * For tests: a launcher's page with all tabs that can be shared, and without any settings of the user. Each call
  * creates another launcher. Earlier ones can still be used.
  */
-export async function newLauncher({ items = [], backgrounds = [], modelID = 'kohaku' }: Computer = {}) {
+export async function newLauncher(computer: Computer = {}) {
+  const { items = [], backgrounds = [], modelID = 'kohaku', isVtsClosed = false } = computer
   vi.resetModules()
   // All launchers share one simulated main process
   vi.doMock('../../../services/fake-bridge.ts', () => ({ bridge }))
@@ -31,6 +34,11 @@ export async function newLauncher({ items = [], backgrounds = [], modelID = 'koh
     cpCoListPresets: { success: true, all: [] },
     cpCoSaveCustom: { success: true, id: '' },
   })
+  if (isVtsClosed) {
+    const lost = { success: false, reason: 'connection', error: 'Not running' }
+    const unanswered = { cpGetItems: lost, cpGetAvailableModels: lost, cpGetPPState: lost, cpGetHotkeys: lost }
+    Object.assign(bridge.answers, unanswered, { checkVtsRunning: { success: true, vts_running: false } })
+  }
   const { configService } = await import('../../../services/config-service.ts')
   vi.spyOn(configService, 'getVtsPath').mockReturnValue('D:\\VTS\\')
   const { panelTabs } = await import('../tabs.ts')

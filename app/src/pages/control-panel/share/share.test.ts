@@ -131,6 +131,19 @@ test('a whole panel works on another computer, beside what is there', async () =
   ])
 })
 
+test('an imported workflow lacks nothing that came along or that nobody can see while VTube Studio is closed', async () => {
+  const share = await exportedBy(async () => exportWorkflows(await giverWithShows()))
+  for (const [isVtsClosed, missing] of [
+    [true, []],
+    [false, ['lost.png']],
+  ] as const) {
+    const taker = await newLauncher({ isVtsClosed })
+    bridge.answers.cpImportShare = installed(share)
+    await taker.tab('workflow')._importWorkflow()
+    expect(taker.workflows()[0]?.manifest.missing).toMatchObject(missing.map(resourceId => ({ resourceId })))
+  }
+})
+
 test('key combinations that are in use here keep their cards and workflows', async () => {
   const keys = (code: string) => ({ shortcut: { code, key: code, label: code } })
   const giver = await newLauncher({ items: ['hat.png', 'fan.png'] })
@@ -260,7 +273,10 @@ test('what a bundle lacks is told before anybody gets it', async () => {
   const { panel, tab } = await newLauncher({ items: ['hat.png'], backgrounds: ['stage'] })
   const missing = ['hat.png']
   const exportItems = () => tab('items').exportTabShare('items', tab('items')._shareOptions())
+  const exportModels = () => tab('models').exportTabShare('models', tab('models')._shareOptions())
+  tab('models')._folderStore.createFolder('__global__', 'Summer')
   for (const [share, reason] of [
+    [exportModels, 'connection'],
     [exportItems, 'connection'],
     [panel.exportControlPanelShare, 'connection'],
     [panel.exportControlPanelShare, 'no_model'],
@@ -271,6 +287,7 @@ test('what a bundle lacks is told before anybody gets it', async () => {
   }
   const told = bridge.journal.filter(text => text.startsWith('warning'))
   expect(told.map(text => text.split('\n').slice(1))).toEqual([
+    ['cp.share.unread', 'cp.share.leftOut'],
     ['cp.share.leftOut'],
     // VTube Studio hasn't listed its models yet
     ['cp.share.unread', 'cp.share.leftOut'],
@@ -399,7 +416,9 @@ test('one workflow goes without what the panel has lost', async () => {
     { resourceType: 'wait', availableAtExport: false },
   ])
   const taker = await newLauncher({ modelID: 'ink' })
-  bridge.answers.cpImportShare = installed(share)
+  const answer = installed(share)
+  // Only the music comes along
+  bridge.answers.cpImportShare = { ...answer, imported: answer.imported.filter(({ domain }) => domain === 'audio') }
   await taker.tab('workflow')._importWorkflow()
   const [show] = taker.workflows()
   expect([show?.name, show?.audio?.path]).toEqual(['Show（导入）', 'here C:\\fast\\song.mp3'])

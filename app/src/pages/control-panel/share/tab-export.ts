@@ -8,13 +8,14 @@ import type { TabResource } from '../resource.ts'
 import { CPResourceProtocol } from '../resource-protocol.ts'
 import type { CPTabBase, TabFolders, TabShareExport } from '../tab-base.ts'
 import { cpUserData } from '../user-data.ts'
-import { shownName } from '../workflow/editor/step-display.ts'
+import { shownName, workflowModuleLabel } from '../workflow/editor/step-display.ts'
 import { BundleContents } from './bundle-contents.ts'
 import { whileTransferring } from './busy-overlay.ts'
 import { withFolderMembers } from './folder-members.ts'
 import { modelFilesOf, readModelKinds, readModelKindsBriefly } from './model-files.ts'
 import { onlyForCards } from './only-for-cards.ts'
-import { leftOutTexts, showOutcome } from './outcome.ts'
+import { leftOutTexts, missingText, showOutcome } from './outcome.ts'
+import { unavailableTabs } from './read-lists.ts'
 import { askWhatToShare, type IncludedFiles } from './selection-dialog.ts'
 
 /** Exports a tab's cards, folders and settings into a file. */
@@ -37,7 +38,8 @@ export async function exportTab(tab: CPTabBase, tabId: TabId, options: TabShareE
   if (answer.cancelled) return showWarning(i18n.t('cp.share.exportCancelled'))
   if (!answer.success) return showWarning(reasonOf(answer) || i18n.t('cp.share.exportFailed'))
   const counts = { things: choice.resources.length, count: answer.assetCount }
-  showOutcome(i18n.t('cp.share.exportSuccess', counts), ...leftOutTexts(answer))
+  const unread = (await unavailableTabs(tab.cp, [tabId])).map(id => workflowModuleLabel(id))
+  showOutcome(i18n.t('cp.share.exportSuccess', counts), missingText('cp.share.unread', unread), ...leftOutTexts(answer))
 }
 
 export interface ChosenResources extends IncludedFiles {

@@ -111,6 +111,7 @@ export class FakeHost extends CPWorkflowTab {
       applyItemSceneForWorkflow: op('scene'),
       clearStage: () => apiService.cpUnloadAllItems(),
       ensureItemSceneRuntimeReady: async () => ({ success: true }),
+      refreshWorkflowItemScenes: async () => true,
     })
     this.#addTab('cameras', {
       restoreCamera: op('camera'),

@@ -88,7 +88,12 @@ const liveFinders: Readonly<Record<string, Finder | undefined>> = {
  */
 export async function isModelAvailable(panel: Panel, modelId: string): Promise<boolean> {
   if (modelId === '') return false
-  const answer = await retryUntilAnswered(() => apiService.cpGetAvailableModels())
-  const models = answer.success ? answer.models : (panel.getTab('models')?._models ?? [])
+  const models = (await readAvailableModels()) ?? panel.getTab('models')?._models ?? []
   return models.some(({ modelID }) => modelID === modelId)
+}
+
+/** Returns the models that VTube Studio has. Null if it doesn't answer. */
+export async function readAvailableModels() {
+  const answer = await retryUntilAnswered(() => apiService.cpGetAvailableModels())
+  return answer.success ? answer.models : null
 }

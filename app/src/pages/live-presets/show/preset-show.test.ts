@@ -284,6 +284,19 @@ test('a preset that has made way for another can still be ended when the other d
   expect(marks()).toEqual(['', ''])
 })
 
+test('a show that only moves and colours the model plays while a window is open in VTube Studio', async () => {
+  const steps = [
+    { moduleId: 'cameras', type: 'camera', targetId: 'close', startMs: 0 },
+    { moduleId: 'modelStyles', type: 'modelStyle', targetId: 'red', params: { modelStyleSnapshot: { name: 'red' } } },
+  ]
+  answer('officialLivePresetWorkflow', { workflow: { steps } })
+  answer('cpGetItems', { items: [], itemsInSceneCount: 0, canLoadItemsRightNow: false })
+  const use = page.enableLivePreset(concert)
+  await pass(10_000)
+  expect([await use, ...marks()]).toEqual([true, 'active', ''])
+  expect(shown()).toEqual(['camera close', 'style red', 'camera halts'])
+})
+
 test.each([
   ['a package that cannot be read', () => fail('officialLivePresetWorkflow', 'gone'), ['active', ''], 'error gone'],
   [

@@ -10,6 +10,7 @@ import type { Panel } from '../../control-panel/panel.ts'
 import { ClipSounds } from '../../control-panel/workflow/audio/clip-sounds.ts'
 import { CPPlaybackCleanup } from '../../control-panel/workflow/cleanup/playback-cleanup.ts'
 import { WorkflowModelReload } from '../../control-panel/workflow/reload/model-reload.ts'
+import { needsClosedWindows } from '../../control-panel/workflow/run/run-checks.ts'
 import { isWindowOpenInVts, vtsAnswers } from '../../control-panel/workflow/run/vts-answers.ts'
 import {
   type ExistingItemsDecision,
@@ -90,7 +91,8 @@ export class PresetShow {
     this.#showProgress(turn, i18n.t('livePresets.preparing'), 18)
     const panel = await this.#options.panel()
     const packaged = await this.#read(listed, turn)
-    if (!packaged || !(await vtsAnswers(turn.signal)) || (await isWindowOpenInVts())) return null
+    if (!packaged || !(await vtsAnswers(turn.signal))) return null
+    if (packaged.workflow.steps.some(needsClosedWindows) && (await isWindowOpenInVts())) return null
     await stage.untilClear()
     const existingItems = turn.signal.aborted ? 'cancel' : await CPPlaybackCleanup.chooseExistingItems()
     if (existingItems === 'cancel' || turn.signal.aborted) return null

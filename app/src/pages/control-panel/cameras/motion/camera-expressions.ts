@@ -1,4 +1,5 @@
 import { ExclusiveGate } from '../../../../../../shared/async/exclusive-gate.ts'
+import { delay } from '../../../../../../shared/async/time-limit.ts'
 import type { CameraStage } from './camera-stage.ts'
 
 /**
@@ -33,8 +34,21 @@ export class CameraExpressions {
 
   #change(wrongOnes: (active: readonly string[]) => readonly string[]): Promise<void> {
     return this.#gate.run(async () => {
-      const active = await this.#stage.activeExpressions()
-      for (const file of active ? wrongOnes(active) : []) await this.#stage.toggleExpression(file)
+      if (await this.#toggle(wrongOnes)) return
+      // The hotkey may have worked although its answer got lost, so look again before it is triggered once more
+      await delay(250)
+      await this.#toggle(wrongOnes)
     })
+  }
+
+  /** Returns false if VTube Studio did not confirm a change. */
+  async #toggle(wrongOnes: (active: readonly string[]) => readonly string[]): Promise<boolean> {
+    const active = await this.#stage.activeExpressions()
+    let areConfirmed = true
+    for (const file of active ? wrongOnes(active) : []) {
+      const answer = await this.#stage.toggleExpression(file)
+      if (answer?.success === false) areConfirmed = false
+    }
+    return areConfirmed
   }
 }

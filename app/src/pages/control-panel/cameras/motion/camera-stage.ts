@@ -14,8 +14,8 @@ export interface CameraStage {
   follow(to: ModelPlacement, seconds: number): Promise<Result>
   /** Files of the expressions that are on. Null when VTube Studio doesn't answer. */
   activeExpressions(): Promise<readonly string[] | null>
-  /** Turns an expression on or off. Does nothing if the expression has no hotkey. */
-  toggleExpression(file: string): Promise<unknown>
+  /** Turns an expression on or off. Returns undefined if the expression has no hotkey, so that nothing is done. */
+  toggleExpression(file: string): Promise<Result | undefined>
 }
 
 export function liveCameraStage(panel: Pick<Panel, 'hotkeys'>): CameraStage {
@@ -27,7 +27,7 @@ export function liveCameraStage(panel: Pick<Panel, 'hotkeys'>): CameraStage {
     move: (to, time) => apiService.cpMoveModel({ ...to, time }),
     follow: (to, time) => apiService.cpMoveModel({ ...to, time, live: true, minIntervalSeconds: 0.016 }),
     async activeExpressions() {
-      const answer = await apiService.cpGetExpressionState()
+      const answer = await retryUntilAnswered(() => apiService.cpGetExpressionState())
       if (!answer.success) return null
       return Object.keys(answer.expressionStates).filter(file => answer.expressionStates[file])
     },

@@ -53,10 +53,11 @@ export class FakeStage implements CameraStage {
     return this.isGone ? null : [...this.expressions]
   }
 
-  async toggleExpression(file: string): Promise<void> {
+  async toggleExpression(file: string): Promise<Result> {
     await this.#answer()
     this.toggled.push(file)
     if (!this.expressions.delete(file)) this.expressions.add(file)
+    return { success: true }
   }
 
   async #startMove(to: ModelPlacement, seconds: number, way: string): Promise<Result> {

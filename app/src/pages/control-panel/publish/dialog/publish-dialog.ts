@@ -1,4 +1,5 @@
 import { html, type TemplateResult } from 'lit-html'
+import { SingleFlight } from '../../../../../../shared/async/single-flight.ts'
 import { showMessageBox } from '../../../../components/message-box.ts'
 import { type Modal, showModal } from '../../../../components/modal.ts'
 import { apiService } from '../../../../services/api-service.ts'
@@ -24,20 +25,37 @@ export async function showLivePresetPublishDialog(
   const form = openForm(host, primary, scripts.length > 0 ? scripts : [primary])
   let redraw = () => {}
   const drag = new OrderDragHandler(form, () => redraw())
+  const list: InstalledList = { isPending: true, reading: readOfficialList(form) }
+  const finishing = new SingleFlight<void>()
   const options = showModal<LivePresetPublishOptions>({
     layer: 'cp-dialog-overlay',
     // Only a button closes this dialog, since a lot of typed text would be lost
     closedBy: 'none',
     content: dialog => {
       redraw = () => dialog.redraw()
-      return box(form, drag, dialog)
+      return box(form, drag, dialog, () => finishing.run(() => finish(form, dialog, list)))
     },
   })
-  void readOfficialList(form).then(() => redraw())
+  void list.reading.then(() => {
+    list.isPending = false
+    redraw()
+  })
   return (await options) ?? null
 }
 
-function box(form: PublishForm, drag: OrderDragHandler, dialog: Modal<LivePresetPublishOptions>): TemplateResult {
+/** The installed packages, which are read while the dialog is already open. */
+interface InstalledList {
+  isPending: boolean
+  /** Resolves to false if they can't be read. The creator has then been told. */
+  readonly reading: Promise<boolean>
+}
+
+function box(
+  form: PublishForm,
+  drag: OrderDragHandler,
+  dialog: Modal<LivePresetPublishOptions>,
+  onExport: () => void,
+): TemplateResult {
   const isEmpty = form.ticked.length === 0
   return html`
     <div class="cp-dialog publish-dialog" tabindex="-1">
@@ -46,7 +64,7 @@ function box(form: PublishForm, drag: OrderDragHandler, dialog: Modal<LivePreset
       <div class="cp-dialog-buttons">
         <button class="cp-dialog-btn cancel" type="button" @click=${() => dialog.close()}>${i18n.t('publish.cancel')}</button>
         <button class="cp-dialog-btn primary" type="button" ?disabled=${isEmpty}
-          title=${isEmpty ? i18n.t('publish.chooseWorkflow') : ''} @click=${() => finish(form, dialog)}>
+          title=${isEmpty ? i18n.t('publish.chooseWorkflow') : ''} @click=${onExport}>
           ${i18n.t('publish.export')}
         </button>
       </div>
@@ -54,8 +72,18 @@ function box(form: PublishForm, drag: OrderDragHandler, dialog: Modal<LivePreset
   `
 }
 
-/** Closes the dialog. Asks first if streamers would lose presets that the last version had. */
-async function finish(form: PublishForm, dialog: Modal<LivePresetPublishOptions>): Promise<void> {
+/**
+ * Closes the dialog. Asks first if streamers would lose presets that the last version had, so it waits for the
+ * installed packages.
+ */
+async function finish(
+  form: PublishForm,
+  dialog: Modal<LivePresetPublishOptions>,
+  { isPending, reading }: InstalledList,
+): Promise<void> {
+  const isRead = await reading
+  // Let the creator first check what the new warning asks for
+  if ((isPending && !isRead) || !dialog.isOpen) return
   const lostPresets = form.lostPresets()
   const question = {
     text: i18n.t('publish.losesPresets', { names: shortNameList(lostPresets) }),
@@ -69,8 +97,9 @@ async function finish(form: PublishForm, dialog: Modal<LivePresetPublishOptions>
  * Loads the installed packages while the dialog is already open. Tells the creator if they can't be read: the dialog
  * can't propose the next version then, nor warn of lost presets.
  */
-async function readOfficialList(form: PublishForm): Promise<void> {
+async function readOfficialList(form: PublishForm): Promise<boolean> {
   const answer = await apiService.officialLivePresetList()
   if (answer.success) form.applyInstalledList({ ...answer })
   else showWarning(i18n.t('publish.installedUnread', { reason: reasonOf(answer) }))
+  return answer.success
 }

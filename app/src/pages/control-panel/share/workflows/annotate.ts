@@ -1,29 +1,43 @@
 import { filledText, recordOf, type UnknownRecord } from '../../../../../../shared/records.ts'
+import type { SharedAsset } from '../../../../../bridge/control-panel.ts'
+import { kindOfDomain } from '../../tab-definitions.ts'
 import { wfNow } from '../../workflow/ids.ts'
 import { containsTarget } from '../../workflow/run/item-scene-steps.ts'
 import { getAudios } from '../../workflow/timeline-model.ts'
 import type { WorkflowScript, WorkflowStep } from '../../workflow/workflow-records.ts'
+import { cardIdOf } from '../imported-names.ts'
 import { sceneFilesOf } from './scene-files.ts'
 import type { ShareHost } from './share-host.ts'
 import { canBeMissing, hasTarget, targetOf } from './step-resources.ts'
 
-/**
- * Stores what the workflow came with, and marks steps whose target is missing in this control panel. `files` are the
- * imported files by their names on this computer.
- */
+interface ImportFacts {
+  /** The files that came with the workflow. The tabs may list them only later. */
+  readonly assets?: readonly SharedAsset[]
+  /** Tabs whose cards are unknown, so that nothing of theirs counts as missing. */
+  readonly unknownTabs?: readonly string[]
+  readonly expressionModelID?: string
+}
+
+/** Stores what the workflow came with, and marks steps whose target is missing in this control panel. */
 export function annotateImportedScript(
   host: Pick<ShareHost, 'catalog' | 'cp'>,
   script: WorkflowScript,
   { schema, options }: UnknownRecord,
-  files: ReadonlySet<unknown> = new Set(),
-  expressionModelID = '',
+  { assets = [], unknownTabs = [], expressionModelID = '' }: ImportFacts = {},
 ): void {
+  const files = new Set(assets.map(({ fileName }) => fileName))
+  const importedCards = new Set(assets.map(cardKeyOf))
   const isOnStage = expressionModelID !== '' && expressionModelID === host.cp.modelInfo?.modelID
-  const isInstalled = (file: string) => files.has(file) || host.catalog.resolveResource('items', file, 'item') !== null
+  const isInstalled = (file: string) =>
+    files.has(file) || unknownTabs.includes('items') || host.catalog.resolveResource('items', file, 'item') !== null
   const isAvailable = (step: WorkflowStep) => {
     // Expressions of another model are unknown until that model is loaded
     if (step.moduleId === 'expressions' && !isOnStage) return true
-    if (!containsTarget(step)) return targetOf(host, step) !== null
+    if (!containsTarget(step)) {
+      const { moduleId, targetId, resourceId } = step
+      const isImported = importedCards.has(`${moduleId} ${targetId || resourceId}`)
+      return isImported || unknownTabs.includes(moduleId) || targetOf(host, step) !== null
+    }
     // Files of a package's scene are always installed
     return step.meta.source !== 'import' || sceneFilesOf(step).every(isInstalled)
   }
@@ -37,6 +51,12 @@ export function annotateImportedScript(
     resources,
     missing: resources.filter(({ available }) => !available),
   }
+}
+
+/** Returns the tab and the id of the card that an imported file gets. */
+function cardKeyOf({ domain, id, fileName = '' }: SharedAsset): string {
+  const tabId = domain === 'itemScenes' ? 'items' : kindOfDomain(domain)?.tabId
+  return `${tabId} ${domain === 'models' ? id : cardIdOf(domain, fileName)}`
 }
 
 function checkedEntry(step: WorkflowStep, available: boolean) {

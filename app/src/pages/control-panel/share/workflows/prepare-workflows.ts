@@ -8,7 +8,7 @@ import type { WorkflowScript } from '../../workflow/workflow-records.ts'
 import { maybeLaunchImportedEncryptedModels } from '../encrypted-models.ts'
 import { expressionModelOf } from '../import-notes.ts'
 import { scriptWithImportedNames } from '../imported-names.ts'
-import { readListsOf } from '../read-lists.ts'
+import { readListsOf, unavailableTabs } from '../read-lists.ts'
 import { annotateImportedScript } from './annotate.ts'
 import { applyImportedWorkflowResourceConfigs } from './config-routing.ts'
 import { type CopyOptions, importedCopy } from './imported-copy.ts'
@@ -42,12 +42,13 @@ export async function prepareWorkflows(
   const configs = valuesIn(manifest.resourceConfigs)
   const names = await applyImportedWorkflowResourceConfigs(host, configs)
   const scripts = normalized.map(script => withImportedWind(scriptWithImportedNames(script, names), configs))
-  await readListsOf(
-    host.cp,
-    scripts.flatMap(({ steps }) => steps.map(({ moduleId }) => moduleId)),
-  )
-
-  const files = new Set([...bundle.imported, ...bundle.skipped].map(({ fileName }) => fileName))
+  const tabIds = scripts.flatMap(({ steps }) => steps.map(({ moduleId }) => moduleId))
+  await readListsOf(host.cp, tabIds)
+  const facts = {
+    assets: [...bundle.imported, ...bundle.skipped],
+    unknownTabs: await unavailableTabs(host.cp, tabIds),
+    expressionModelID: expressionModelOf(bundle).id,
+  }
   const usedNames = new Set(host.store.state.scripts.map(({ name }) => name))
   return scripts.flatMap(imported => {
     resolveImportedAudio(imported, { imported: audioFor(imported, scripts, bundle) })
@@ -57,7 +58,7 @@ export async function prepareWorkflows(
     const keys = shortcutOf(script)
     if (keys && scriptOfKeys(host.store, keys)) script.meta.shortcut = null
     markImportedScenes(host, script)
-    annotateImportedScript(host, script, manifest, files, expressionModelOf(bundle).id)
+    annotateImportedScript(host, script, manifest, facts)
     return { oldId: imported.id, script }
   })
 }

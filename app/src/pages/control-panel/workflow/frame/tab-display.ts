@@ -78,11 +78,12 @@ export class WorkflowTabDisplay {
       tab._editedStepId = null
       this.#timeline.openAtPlayhead()
     }
-    this.draw()
-    if (isBack) this.#scrollListBack(container)
+    this.draw(() => isBack && this.#scrollListBack(container))
     void this.#loadTargetLists()
     this.#refreshStage()
-    this.#materials.draw()
+    // With the cards in the same frame, steps of a running workflow would be late
+    if (isBack) requestAnimationFrame(() => setTimeout(() => this.#materials.draw()))
+    else this.#materials.draw()
     this.#watchSizes(container)
     tab.cp.getTab('expressions')?._startPolling()
     if (!this.#hasKeyboard) bindWorkflowKeyboard(tab)
@@ -136,14 +137,18 @@ export class WorkflowTabDisplay {
 
   // Drawing
 
-  /** Elements that stay on the page keep their scroll positions. */
-  draw(): void {
+  /**
+   * Elements that stay on the page keep their scroll positions. `scroll` sets others before the steps are drawn, which
+   * need the new layout as well: scrolling afterwards would force a second one.
+   */
+  draw(scroll?: () => void): void {
     if (!this.#container) return
     const tab = this.#tab
     const script = tab._ensureActiveScript()
     this.resources.reset(script.steps)
     repairWorkflowAudios(tab, script)
     this.drawFrame()
+    scroll?.()
     this.#drawSteps()
     readClipFiles(tab, script)
   }
@@ -193,7 +198,12 @@ export class WorkflowTabDisplay {
   }
 
   #watchSizes(container: HTMLElement): void {
-    this.#sizeObserver ??= new ResizeObserver(() => this.drawLayout())
+    let isDrawn = true
+    this.#sizeObserver ??= new ResizeObserver(() => {
+      // The first call only reports the sizes at which the tab was just drawn
+      if (!isDrawn) this.drawLayout()
+      isDrawn = false
+    })
     this.#sizeObserver.observe(container)
     if (this.#stepList) this.#sizeObserver.observe(this.#stepList)
   }

@@ -10,6 +10,8 @@ import type { WorkflowScript } from '../workflow-records.ts'
 import { WorkflowModelReload } from './model-reload.ts'
 
 vi.mock('../../../../utils/toast.ts')
+const question = vi.hoisted(() => ({ answer: false, ask: vi.fn(async () => question.answer) }))
+vi.mock('../../../../components/choice-dialog.ts', () => ({ showChoices: question.ask }))
 
 const { domains, summary } = cleanStatus
 /** A key of an expression waits for the model's reload. */
@@ -62,6 +64,20 @@ test('one reload serves all who ask, and frees the steps that it was for', async
   expect(host.cp.applyUnifiedModelConfigReload).toHaveBeenCalledTimes(1)
   expect([flags(), reload.inProgress]).toEqual([[false, true], null])
   expect(shownMessages()).toEqual(['success workflow.reloadReady'])
+})
+
+test.each([
+  { told: 'reload', agrees: false, questions: 1, restarts: 0 },
+  { told: 'reload', agrees: true, questions: 1, restarts: 1 },
+  { told: 'restart', agrees: false, questions: 0, restarts: 1 },
+] as const)('where a $told was told, a restart takes $questions questions', async row => {
+  question.answer = row.agrees
+  const restart = { ...pending, needsRestart: true, applyMode: 'restart' as const }
+  host.status = row.told === 'restart' ? restart : pending
+  host.cp.refreshModelConfigReloadState = async () => (host.status = host.status === pending ? restart : host.status)
+  await run(true)
+  expect(question.ask).toHaveBeenCalledTimes(row.questions)
+  expect(host.cp.applyUnifiedModelConfigReload).toHaveBeenCalledTimes(row.restarts)
 })
 
 test('where nothing waits any more the marks go without a reload', async () => {

@@ -5,6 +5,7 @@ import { reasonOf } from '../../../../services/user-language.ts'
 import { domainOf, domainsOf, pendingDomains } from '../../../../stage/reload-need.ts'
 import { warnOfVts } from '../../../../stage/vts-warning.ts'
 import { showSuccess, showWarning } from '../../../../utils/toast.ts'
+import { mayApply } from '../../live/ask-before-restart.ts'
 import { isPending } from '../../live/reload-status-rules.ts'
 import { waitForVtsModelReady } from '../../live/vts-ready.ts'
 import type { Panel } from '../../panel.ts'
@@ -59,6 +60,7 @@ export class WorkflowModelReload {
   }
 
   async #reload(script: WorkflowScript, silent: boolean): Promise<boolean> {
+    const told = this.#panel.getModelConfigReloadState()
     const before = await this.#panel.refreshModelConfigReloadState({ notifyTabs: true })
     if (!before.success && !isPending(before)) {
       // Nobody knows whether a reload is needed. The steps keep their marks, and a run can begin without it
@@ -70,6 +72,7 @@ export class WorkflowModelReload {
       this.#show(null)
       return true
     }
+    if (!(await mayApply(told, before))) return false
     this.#show({ mode: modeOf(before), beforeRun: silent })
     try {
       const reload = await this.#apply(before)

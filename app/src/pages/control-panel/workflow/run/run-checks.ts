@@ -47,7 +47,7 @@ const checkVts: RunCheck = async ({ panel, signal }, { steps }) => {
 }
 
 /** False for steps that move or colour the model: VTube Studio also runs them while one of its windows is open. */
-function needsClosedWindows({ type, moduleId, enabled }: WorkflowStep): boolean {
+export function needsClosedWindows({ type, moduleId, enabled }: WorkflowStep): boolean {
   return enabled && !['workflow', 'cameras', 'modelStyles'].includes(moduleId) && type !== 'physicsWind'
 }
 

@@ -45,6 +45,9 @@ export function workflowPlayRequest({
       played = await refreshSourceBackedItemSceneSteps(script, panel)
       if (show.isOver || !(await passRunChecks(show, played, reload))) return false
       const inEffectUntilMs = inEffectUntil(script)
+      // An item that was removed in VTube Studio since the stop has to be loaded again
+      const mayLackItems = inEffectUntilMs > 0 && script.steps.some(({ moduleId }) => moduleId === 'items')
+      if (mayLackItems) await panel.getTab('items')?.refreshWorkflowItemScenes()
       const turnsOffLighting = inEffectUntilMs === 0 && (await clearBefore(script, existingItems))
       runStart = { turnsOffLighting, inEffectUntilMs }
       return true

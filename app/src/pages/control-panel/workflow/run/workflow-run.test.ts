@@ -117,6 +117,38 @@ test('a show of ten minutes stops and starts again in its middle, ten times over
   expect(FakeAudio.made).toHaveLength(1)
 })
 
+test('a show that goes on brings back an item that was removed in VTube Studio since', async () => {
+  store('item hat 0 {"durationMs":9000}', 'expression late 8000')
+  void play()
+  await pass(3000)
+  host._stopRun()
+  const raw = { loadedCount: 1 }
+  Object.assign(host.tabs.get('items') ?? {}, {
+    resolveWorkflowResource: (id: string, type: string) => ({ id, type, name: id, raw }),
+    refreshWorkflowItemScenes: async () => Object.assign(raw, { loadedCount: 0 }),
+  })
+  await playAll()
+  expect(host.journal).toContain('0 item hat')
+})
+
+test.each([
+  ['during the load', ['model ink 0', 'expression smile 1000']],
+  ['just before it', ['expression smile 0', 'model ink 0']],
+])('an expression whose step comes %s waits for its model', async (_when, steps) => {
+  store(...steps)
+  host.durations.set('ink', 5000)
+  const { missing } = host.tabs.get('expressions') ?? {}
+  missing?.add('smile')
+  host.cp.waitForModelContext = async () => {
+    missing?.clear()
+    host.note('hotkeys')
+    return { success: true, code: '', message: '' }
+  }
+  await playAll()
+  const entries = host.journal.map(entry => entry.replace(/^\d+ /, ''))
+  expect(entries.slice(0, 3)).toEqual(['model ink', 'hotkeys', 'expression smile'])
+})
+
 test('a show that was stopped behind its end begins anew', async () => {
   const script = store('expression on 0 {"durationMs":1000}', 'model slow 0')
   host.durations.set('slow', 5000)
