@@ -1,6 +1,6 @@
 import { ExclusiveGate } from '../../../shared/async/exclusive-gate.ts'
 import { delay } from '../../../shared/async/time-limit.ts'
-import { errorText } from '../../../shared/results.ts'
+import { errorText, type Result } from '../../../shared/results.ts'
 import { i18n } from '../services/i18n.ts'
 import { vtsStartedAt } from '../services/late-answer.ts'
 import { inUserLanguage } from '../services/user-language.ts'
@@ -139,9 +139,15 @@ export class Stage {
   }
 
   /** Clears the scene. The next show waits for this, since its own items would be removed as well. */
-  clear<Result>(work: () => Promise<Result>): Promise<Result> {
+  clear<Answer extends Result>(work: () => Promise<Answer>): Promise<Answer> {
+    const stopped = this.#stopped
     this.#stopped = null
-    return this.#clearing.run(work)
+    return this.#clearing.run(async () => {
+      const answer = await work()
+      // What is still there must not be loaded again or turned off when the stopped show goes on
+      if (!answer.success) this.#stopped ??= stopped
+      return answer
+    })
   }
 
   // Live presets are prepared before they are played, for example downloaded

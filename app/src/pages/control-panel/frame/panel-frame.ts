@@ -71,8 +71,10 @@ export class PanelFrame {
 
   /** Draws the current tab, and removes the cover over it. */
   drawTab(): void {
+    // Reading the scroll position after drawing the frame would force a layout
+    const scrollTop = this.#content?.scrollTop
     this.#showCover(null)
-    this.#drawTab()
+    this.#drawTab(scrollTop)
   }
 
   /** Draws everything again after a change of language. Keeps the cover over the tab. */
@@ -81,12 +83,11 @@ export class PanelFrame {
     this.#drawTab()
   }
 
-  #drawTab(): void {
+  #drawTab(scrollTop = this.#content?.scrollTop ?? 0): void {
     const { state, registry } = this.#parts
     const content = this.#content
     if (!content) return
     const isOther = state.currentTab !== this.#drawnTab
-    const { scrollTop } = content
     if (isOther && this.#drawnTab) this.#scrolled.set(this.#drawnTab, scrollTop)
     this.#drawnTab = state.currentTab
     removeWorkflowLayout(content)

@@ -174,6 +174,17 @@ test('an import that failed in part tells both', async () => {
   expect(bridge.journal).toEqual(['cpImportAssets'])
 })
 
+test('an imported model takes a restart also when VTube Studio has told its models only afterwards', async () => {
+  const freshTab = new CPModelsTab(panel as unknown as Panel)
+  const imported = { success: true, importedCount: 1, results: [], failed: [], skipped: [] }
+  bridge.reset({ cpImportAssets: imported, cpGetAvailableModels: list })
+  vi.stubGlobal('modelsPage', { refreshModels: async () => {} })
+  const expected = vi.spyOn(NewModels.prototype, 'expect')
+  await freshTab.importModels()
+  const newModels = expected.mock.contexts[0] as NewModels | undefined
+  expect(newModels?.areMissing).toBe(true)
+})
+
 test('a share package goes the way of the tab’s import', async () => {
   const failed = [{ success: false, source_path: 'D:\\panel.zip', code: 'SHARE_PACKAGE' }]
   bridge.reset({ cpImportAssets: { success: false, importedCount: 0, failed } })

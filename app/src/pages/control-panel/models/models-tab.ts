@@ -196,9 +196,10 @@ export class CPModelsTab extends CPCardTab<VtsModelEntry> {
   }
 
   async importModels(): Promise<void> {
-    const before = this._models
+    const before = this._hasFetched ? this._models : null
     const count = await importAssets(this, 'models', this.t('cp.pickModelZip'), () => this._fetchModels())
-    this.#newModels.expect(count, before, this._models)
+    // VTube Studio finds models only when it starts, so a first list from after the import lacks the new ones, too
+    this.#newModels.expect(count, before ?? this._models, this._models)
     if (count > 0) void pageObjects.modelsPage.refreshModels()
   }
 

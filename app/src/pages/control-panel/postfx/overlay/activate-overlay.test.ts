@@ -95,6 +95,11 @@ test('a silent VTube Studio is never asked twice', async () => {
   expect([triggers, Math.round(seconds)]).toEqual([1, 30])
 })
 
+test('one that falls silent after its first answer is not asked twice either', async () => {
+  const cpCoStatus = [status(dark), ...Array(60).fill(silence), status(lit)]
+  expect(await bring(pink, { cpCoStatus })).toMatchObject({ outcome: { confirmed: true }, triggers: 1 })
+})
+
 test('one that was just closing is not waited for', async () => {
   const checkVtsRunning = [true, false].map(vts_running => ({ success: true, vts_running }))
   const { outcome, seconds } = await bring(pink, { cpCoTrigger: silence, cpCoStatus: silence, checkVtsRunning })

@@ -70,6 +70,8 @@ class Attempt {
   readonly #preset: ColorOverlayPreset
   readonly #timing: ReturnType<typeof timingOf>
   #hasAnswered = false
+  /** Whether VTube Studio has answered the last check. */
+  #isAnswering = false
   #lastStatus: object | null = null
   #lastAnswer: object | null = null
 
@@ -102,7 +104,7 @@ class Attempt {
     if (!this.#hasAnswered && (await isVtsClosed())) return null
     const overlay = await this.#watch(Math.min(left(), cooldown - quick))
     if (overlay) return overlay
-    if (!this.#hasAnswered) return this.#watch(left())
+    if (!this.#isAnswering) return this.#watch(left())
     if (left() <= Math.max(intervalMs, retryDelayMs)) return null
     await delay(retryDelayMs)
     return isRefusal(await this.trigger()) ? null : this.#watch(timeoutMs)
@@ -115,7 +117,8 @@ class Attempt {
       const status = await apiService.cpCoStatus()
       const overlay = stateIn(status)
       this.#lastStatus = status
-      this.#hasAnswered ||= overlay !== null
+      this.#isAnswering = overlay !== null
+      this.#hasAnswered ||= this.#isAnswering
       if (overlay && shows(overlay, this.#preset)) return overlay
       await delay(this.#timing.intervalMs)
     }

@@ -132,6 +132,23 @@ test('a show that goes on brings back an item that was removed in VTube Studio s
 })
 
 test.each([
+  [false, 0],
+  [true, 1],
+])('after a clean-up that succeeds (%s) a stopped show loads its item again %i times', async (success, count) => {
+  store('item hat 0 {"durationMs":9000}', 'expression late 8000')
+  void play()
+  await pass(3000)
+  host._stopRun()
+  vi.spyOn(apiService, 'cpUnloadAllItems').mockResolvedValue({ success, error: 'A window is open' } as never)
+  const settings = { enabled: true, items: true, expressions: false, postfx: false, camera: false }
+  const clearing = CPPlaybackCleanup.run({ settings, silent: true })
+  await pass(1000)
+  await clearing
+  await playAll()
+  expect(host.journal.filter(entry => entry.endsWith('item hat'))).toHaveLength(count)
+})
+
+test.each([
   ['during the load', ['model ink 0', 'expression smile 1000']],
   ['just before it', ['expression smile 0', 'model ink 0']],
 ])('an expression whose step comes %s waits for its model', async (_when, steps) => {
