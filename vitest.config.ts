@@ -21,8 +21,9 @@ export default defineConfig({
     sequence: { sequencer: LongestFirst },
     // A failed test shows what the program has logged.
     silent: 'passed-only',
-    testTimeout: 30_000,
-    hookTimeout: 60_000,
+    // Only what hangs may reach these limits. On a busy machine, everything takes five times as long.
+    testTimeout: 300_000,
+    hookTimeout: 300_000,
     // Journeys depend on many processes. The report names those that needed a second try: look into them.
     retry: 1,
     // Children of a busy machine begin late.

@@ -43,10 +43,11 @@ test('where VTube Studio refuses, is silent or gone, the card goes dark again an
   await eventually(lit).toEqual([])
   await vts.start()
   await eventually(async () => {
-    await user.clickOn(card('Angry'))
+    // The card goes dark again while VTube Studio doesn't answer yet. A click on a lit card would turn the expression off
+    if ((await lit()).length === 0) await user.clickOn(card('Angry'))
     return shown()
   }).toEqual(['angry.exp3.json'])
-}, 60_000)
+})
 
 test('new keys come with a reload of the model, and a folder belongs to its model', async () => {
   await user.clickOn(`${card('Angry')} [data-cp-action=edit-keys]`)
@@ -91,7 +92,7 @@ test('new keys come with a reload of the model, and a folder belongs to its mode
   await user.clickOn('.cp-btn-refresh')
   await eventually(() => page(`document.querySelector('.cp-model-name').textContent`)).toBe('Nimbus')
   expect(await page(`document.querySelectorAll('.cp-folder-card').length`)).toBe(0)
-}, 60_000)
+})
 
 test('a model wears its own colours, whatever happens in between', async () => {
   await vts.user.loadModel('Inky')
@@ -120,7 +121,7 @@ test('a model wears its own colours, whatever happens in between', async () => {
   await vts.start()
   await vts.user.loadModel('Inky')
   await eventually(tints).toEqual({ HairBangs: '95 183 255', IrisL: '0 0 152' })
-}, 60_000)
+})
 
 test('a colour that VTube Studio does not take is not called applied, and comes later', async () => {
   // While no model was loaded, the panel may have switched to the models tab
@@ -136,7 +137,7 @@ test('a colour that VTube Studio does not take is not called applied, and comes 
   await eventually(status).toBe('active')
   await user.clickOn('[data-action=disable-all-model-style-groups]')
   await eventually(tints).toEqual({})
-}, 60_000)
+})
 
 const page = (expression: string) => launcher.evaluate(expression)
 

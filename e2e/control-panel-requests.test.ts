@@ -334,9 +334,12 @@ test('after protected files were installed, the runtime that they brought up get
   })
   const before = script.commands.length
   await panel('cpInstallBundleAssets', { assets: [{ assetId: 'a' }] })
-  await expect
-    .poll(() => script.commands.slice(before), { timeout: 10_000 })
-    .toEqual(['cp-install-bundle-assets', 'runtime-mount-status', 'check-vts', 'runtime-watchdog'])
+  await eventually(() => script.commands.slice(before)).toEqual([
+    'cp-install-bundle-assets',
+    'runtime-mount-status',
+    'check-vts',
+    'runtime-watchdog',
+  ])
   expect(lastStart('runtime-watchdog')?.items).toContain('--global_edition')
 })
 

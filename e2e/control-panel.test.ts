@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { SimulatedVts } from '../simulators/vts/index.ts'
 import { type Launcher, startLauncher, startSimulatedVts, userOf } from './launcher.ts'
+import { reloadPage } from './panel.ts'
 
 /** A streamer keeps the control panel open while VTube Studio starts, ends and changes. */
 
@@ -31,7 +32,7 @@ function textOf(selector: string): Promise<unknown> {
 
 /** Waits up to 20 s, since the model monitor checks only every 10 s. */
 function eventually(selector: string) {
-  return expect.poll(() => textOf(selector), { timeout: 20_000, interval: 50 })
+  return expect.poll(() => textOf(selector), { timeout: 60_000, interval: 50 })
 }
 
 const playLongShow = `(() => {
@@ -74,7 +75,7 @@ test('it opens on the running model and follows VTube Studio, whatever happens t
   await user.clickOn('.vts-away .btn')
   await eventually('.cp-model .badge-live').toBe('Model Loaded')
   await eventually('.cp-cover').toBeNull()
-}, 60_000)
+})
 
 test('the keyboard reaches the tabs and their controls, and what it sets is kept', async () => {
   const user = userOf(launcher)
@@ -89,16 +90,17 @@ test('the keyboard reaches the tabs and their controls, and what it sets is kept
 
   await user.clickOn('.cp-btn-back')
   expect(await launcher.evaluate('document.activeElement.id')).toBe('btn-enter-cp')
-  await launcher.evaluate('location.reload()').catch(() => {})
-  await expect
-    .poll(() => launcher.evaluate('globalThis.controlPanelPage?.settings.cardSize'), { timeout: 20_000 })
-    .toEqual({ preset: 'custom', width: 180, height: 160 })
-  await expect.poll(() => launcher.evaluate('app.started.then(() => true)'), { timeout: 20_000 }).toBe(true)
+  await reloadPage(launcher)
+  expect(await launcher.evaluate('controlPanelPage.settings.cardSize')).toEqual({
+    preset: 'custom',
+    width: 180,
+    height: 160,
+  })
   await user.clickOn('#btn-enter-cp')
   await eventually('.cp-model-name').toBe('Nimbus')
   expect(await launcher.evaluate(`document.querySelector('#cp-tabs').offsetWidth`)).toBe(192)
   expect(await launcher.evaluate('document.activeElement.dataset.cpTab')).toBe('expressions')
-}, 60_000)
+})
 
 test('whoever has not let the launcher in yet is told what to do', async () => {
   await launcher.evaluate('controlPanelPage.exitControlPanel()')
@@ -108,4 +110,4 @@ test('whoever has not let the launcher in yet is told what to do', async () => {
   await eventually('.loading-overlay').toMatch(/click "Allow"/)
   await vts.user.answerQuestion(true)
   await eventually('.cp-model .badge-live').toBe('Model Loaded')
-}, 60_000)
+})

@@ -35,7 +35,7 @@ test('a click brings a preset, another ends all effects, and what VTube Studio r
   await user.clickOn(preset('Warm evening'))
   await eventually(shown).toBe('⚫ OFF')
   expect((await vts.state()).effects.values).toMatchObject({ 'color_grading-strength': '0' })
-}, 60_000)
+})
 
 test('the editor shows each change on air, saves it under a name, and leaves viewers what was saved', async () => {
   await user.clickOn(`${card('Dreamy glow')} [data-cp-action=edit-postfx-preset]`)
@@ -78,7 +78,7 @@ test('the editor shows each change on air, saves it under a name, and leaves vie
   // A click on the icon counts as a click on the card
   await user.clickOn(`${card('On air')} .cp-pp-icon`)
   await eventually(strength).toBe('0')
-}, 60_000)
+})
 
 test('each control shows what VTube Studio has, and sends what it is changed to', async () => {
   await user.clickOn(`${card('Dreamy glow')} [data-cp-action=edit-postfx-preset]`)
@@ -103,7 +103,7 @@ test('each control shows what VTube Studio has, and sends what it is changed to'
   await user.clickOn('[data-cp-action=close-postfx-editor]')
   await user.clickOn('.cp-dialog-btn.primary')
   await eventually(() => page(`document.querySelector('.cp-pp-editor')`)).toBeNull()
-}, 60_000)
+})
 
 /** The page's colour fields have no opacity. */
 const asInput = (value = '') => (/^[0-9a-f]{8}$/i.test(value) ? `#${value.slice(0, 6).toLowerCase()}` : value)
@@ -118,7 +118,7 @@ test('a light of the user gets to VTube Studio with a reload of the model, and i
   await eventually(toasts).toContain('Saved')
   await user.clickOn('.cp-co-toggle-panel')
   await user.clickOn(light('Lantern'))
-  await expect.poll(lit, { timeout: 60_000 }).toEqual(['Lantern'])
+  await eventually(lit).toEqual(['Lantern'])
   expect((await vts.state()).overlay).toMatchObject({ active: true, colorAvgG: 159 })
 
   await closeToasts()
@@ -135,7 +135,7 @@ test('a light of the user gets to VTube Studio with a reload of the model, and i
   await user.clickOn(light('Lantern'))
   await eventually(toasts).toContainEqual(expect.stringMatching(/^Close the open settings/))
   expect(await lit()).toEqual(['Overlay off'])
-}, 120_000)
+})
 
 const page = (expression: string) => launcher.evaluate(expression)
 

@@ -14,8 +14,6 @@ let launcher: Launcher
 let user: ReturnType<typeof userOf>
 let letters = 0
 
-vi.setConfig({ testTimeout: 120_000 })
-
 beforeAll(async () => {
   folder = await mkdtemp(path.join(os.tmpdir(), 'launcher-filing-'))
   services = await startServices()
@@ -26,7 +24,7 @@ beforeAll(async () => {
   const env = { ...services.environment, PATH: `${folder}:${process.env.PATH}` }
   launcher = await startLauncher({ edition: 'cn', userData: path.join(folder, 'user'), env })
   user = userOf(launcher)
-}, 90_000)
+})
 
 beforeEach(async () => {
   await rm(path.join(folder, 'opened'), { force: true })

@@ -38,5 +38,5 @@ describe('a VTube Studio that answers early, holds on to what it has, and says n
     expect(await panel('cpLoadModel', nimbus)).toMatchObject(loaded)
     expect(await panel('cpGetHotkeys')).toMatchObject(loaded)
     expect(vts.requests('ModelLoadRequest')).toHaveLength(1)
-  }, 60_000)
+  })
 })

@@ -18,7 +18,7 @@ beforeAll(async () => {
   launcher = await startLauncher({ vtsRoot: vts.folder, env: script.answerDialogs({}) })
   user = userOf(launcher)
   await page(`(controlPanelPage.currentTab = 'items', controlPanelPage.enterControlPanel())`)
-}, 60_000)
+})
 
 afterEach(() => closeToasts())
 
@@ -27,7 +27,7 @@ afterAll(async () => {
   expect(vts.crashes()).toEqual([])
   await vts.stop()
   script.remove()
-}, 60_000)
+})
 
 test('items of every kind come with a click and go with another', async () => {
   await eventually(() => page(`document.querySelectorAll('.cp-item-card').length`)).toBeGreaterThan(10)
@@ -45,7 +45,7 @@ test('items of every kind come with a click and go with another', async () => {
   // The user removes an item in VTube Studio itself
   const [mug] = (await onStage()).filter(({ fileName }) => fileName === 'mug.png')
   await vts.user.removeItem(mug?.instanceID ?? '')
-  await expect.poll(lit, { timeout: 20_000 }).toEqual(['Crown', 'balloon-float.gif'])
+  await eventually(lit).toEqual(['Crown', 'balloon-float.gif'])
   await user.clickOn('[data-cp-action=unload-all-items]')
   await eventually(lit).toEqual([])
 
@@ -56,7 +56,7 @@ test('items of every kind come with a click and go with another', async () => {
     await page(`[...document.querySelectorAll('.cp-filter-btn.active')].map(({ dataset }) => dataset.itemFilter)`),
   ).toEqual(['live2d'])
   await user.clickOn('[data-item-filter=all]')
-}, 60_000)
+})
 
 test('one item is placed, turned round, put behind the model and kept off it', async () => {
   await user.clickOn(`${card('fan.png')} [data-cp-action=open-load-settings]`)
@@ -96,7 +96,7 @@ test('one item is placed, turned round, put behind the model and kept off it', a
   await eventually(lit).toEqual([])
   await toggle('fan.png')
   await eventually(fan).toMatchObject({ locked: true, rotation: 45, order: -20, flipped: false })
-}, 60_000)
+})
 
 const [save, cancel] = ['.cp-dialog-btn.primary', '.cp-dialog-btn.cancel']
 
@@ -111,41 +111,37 @@ test.each([
   { dialog: 'load-settings', isThere: true, exit: cancel, left: { size: 0.34 }, kept: { size: 0.32 } },
   { dialog: 'load-settings', isThere: false, exit: save, left: { size: 0.34 }, kept: { size: 0.34 } },
   { dialog: 'load-settings', isThere: false, exit: 'Escape', left: { size: 0.34 }, kept: { size: 0.32 } },
-])(
-  '$dialog dialog, item on stage: $isThere, left by $exit',
-  async ({ dialog, isThere, exit, left, kept }) => {
-    const sign = async () => (await onStage()).find(({ fileName }) => fileName === 'sign.png') ?? null
-    // An item keeps its layer until it has faded out
-    const clear = async () => {
-      await page(`controlPanelPage.getTab('items').clearStage()`)
-      await eventually(async () => (await vts.state()).items).toEqual([])
-    }
-    await clear()
-    await page(`cpUserData.removeItem('items', 'load:sign.png', 'order:sign.png')`)
-    // A click this soon would count as the second half of a double click
-    const bring = () => page(`controlPanelPage.getTab('items').toggleItem('sign.png')`)
-    if (isThere) await bring()
-    await eventually(async () => (await sign()) !== null).toBe(isThere)
+])('$dialog dialog, item on stage: $isThere, left by $exit', async ({ dialog, isThere, exit, left, kept }) => {
+  const sign = async () => (await onStage()).find(({ fileName }) => fileName === 'sign.png') ?? null
+  // An item keeps its layer until it has faded out
+  const clear = async () => {
+    await page(`controlPanelPage.getTab('items').clearStage()`)
+    await eventually(async () => (await vts.state()).items).toEqual([])
+  }
+  await clear()
+  await page(`cpUserData.removeItem('items', 'load:sign.png', 'order:sign.png')`)
+  // A click this soon would count as the second half of a double click
+  const bring = () => page(`controlPanelPage.getTab('items').toggleItem('sign.png')`)
+  if (isThere) await bring()
+  await eventually(async () => (await sign()) !== null).toBe(isThere)
 
-    await user.clickOn(`${card('sign.png')} [data-cp-action=open-${dialog === 'layer' ? 'layer-dialog' : dialog}]`)
-    if (dialog === 'layer') {
-      await eventually(() => page('document.activeElement.id')).toBe('cp-item-layer')
-      await user.press('Home')
-      await eventually(sign).toMatchObject({ order: -20 })
-    } else {
-      await page(`document.querySelector('.cp-position-pad').dispatchEvent(new WheelEvent('wheel', { deltaY: -1 }))`)
-      await eventually(async () => (await sign())?.size).toBeCloseTo(0.34)
-    }
-    if (exit === 'Escape') await user.press(exit)
-    else await user.clickOn(exit)
+  await user.clickOn(`${card('sign.png')} [data-cp-action=open-${dialog === 'layer' ? 'layer-dialog' : dialog}]`)
+  if (dialog === 'layer') {
+    await eventually(() => page('document.activeElement.id')).toBe('cp-item-layer')
+    await user.press('Home')
+    await eventually(sign).toMatchObject({ order: -20 })
+  } else {
+    await page(`document.querySelector('.cp-position-pad').dispatchEvent(new WheelEvent('wheel', { deltaY: -1 }))`)
+    await eventually(async () => (await sign())?.size).toBeCloseTo(0.34)
+  }
+  if (exit === 'Escape') await user.press(exit)
+  else await user.clickOn(exit)
 
-    await eventually(sign).toEqual(left && expect.objectContaining(left))
-    await clear()
-    await bring()
-    await eventually(sign).toMatchObject(kept)
-  },
-  30_000,
-)
+  await eventually(sign).toEqual(left && expect.objectContaining(left))
+  await clear()
+  await bring()
+  await eventually(sign).toMatchObject(kept)
+})
 
 test('files are copied, deleted, brought in, and films get a page', async () => {
   for (const _click of ['one', 'too many']) await user.clickOn(`${card('mug.png')} [data-cp-action=duplicate-item]`)
@@ -169,7 +165,7 @@ test('files are copied, deleted, brought in, and films get a page', async () => 
   await user.clickOn('.dialog-overlay .btn-primary')
   await eventually(toasts).toContain('Path copied')
   expect((await onStage()).map(({ fileName }) => fileName)).toEqual(['sign.png'])
-}, 60_000)
+})
 
 test('a scene comes whole into its own place, also on a model that had no key for it', async () => {
   await user.clickOn(`${scene('Tea_Time')} .cp-card-name`)
@@ -187,11 +183,11 @@ test('a scene comes whole into its own place, also on a model that had no key fo
   expect(await page(litScenes)).toEqual(['Tea_Time'])
   await user.clickOn(`${scene('Tea_Time')} .cp-card-name`)
   await eventually(async () => (await onStage()).map(({ fileName }) => fileName)).toEqual(['sign.png'])
-  expect(await page(litScenes)).toEqual([])
+  await eventually(() => page(litScenes)).toEqual([])
 
   await user.clickOn(`${scene('Lost_Property')} .cp-card-name`)
   await eventually(toasts).toContain('A file that this scene uses is missing')
-}, 60_000)
+})
 
 test('the editor changes the saved scene, but never what VTube Studio has saved meanwhile', async () => {
   const file = path.join(vts.folders.itemScenes, 'Karaoke.itemscene.json')
@@ -205,7 +201,7 @@ test('the editor changes the saved scene, but never what VTube Studio has saved 
   expect(readFileSync(file, 'utf8')).toBe(savedByVts)
   await user.press('Escape')
   await eventually(() => page(`document.querySelector('.cp-dialog-overlay')`)).toBeNull()
-}, 60_000)
+})
 
 async function editFirstLayer(name: string, meanwhile = () => {}): Promise<void> {
   await user.clickOn(`${scene(name)} [data-cp-action=edit-item-scene]`)

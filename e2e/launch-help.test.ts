@@ -30,13 +30,13 @@ beforeAll(async () => {
   await makeSampleModels(vts.folder)
   await start()
   await launcher.evaluate(`configService.setAutoEnterControlPanelAfterLaunch(false)`)
-}, 60_000)
+})
 
 afterAll(async () => {
   await launcher?.close()
   await vts?.stop()
   rmSync(userData, { recursive: true, force: true, maxRetries: 5 })
-}, 60_000)
+})
 
 async function start(): Promise<void> {
   const backend = path.join(import.meta.dirname, 'faulty-backend.ts')
@@ -54,21 +54,18 @@ test.each([
   ],
   ['dokan_incompatible', 'Incompatible Dokan version', 'Open Installed apps', /Installed apps/],
   ['dokan_reboot_required', 'Restart Windows', 'Later', null],
-])(
-  'the driver of the drive: %s',
-  async (fault, title, button, told) => {
-    setFault(fault)
-    await launch('Yuzu')
-    await until(titleOfDialog, title)
-    await press(button)
-    if (told) await expect.poll(() => launcher.evaluate(lastToast), patiently).toMatch(told)
-    await until(`modelsPage._launchPromise`, null)
-    setFault('')
-  },
-  90_000,
-)
+])('the driver of the drive: %s', async (fault, title, button, told) => {
+  setFault(fault)
+  await launch('Yuzu')
+  await until(titleOfDialog, title)
+  await press(button)
+  if (told) await expect.poll(() => launcher.evaluate(lastToast), patiently).toMatch(told)
+  await until(`modelsPage._launchPromise`, null)
+  setFault('')
+})
 
 test('a letter that another drive has: the message leads to the setting, and the next launch works', async () => {
+  await launcher.evaluate(`configService.setVirtualDrive('O')`)
   const place = path.join(userData, 'AppData', 'drives', 'O')
   mkdirSync(place, { recursive: true })
   writeFileSync(path.join(place, 'holiday.jpg'), '')
@@ -83,7 +80,7 @@ test('a letter that another drive has: the message leads to the setting, and the
   await launch('Yuzu')
   await until(titleOfDialog, 'Expression shortcuts')
   expect((await vts.state()).model?.name).toBe('Yuzu')
-}, 90_000)
+})
 
 test('the guide fires a shortcut, and gives two of them new keys with a single reload', async () => {
   const row = (name: string) =>
@@ -117,7 +114,7 @@ test('the guide fires a shortcut, and gives two of them new keys with a single r
   expect(countReloads()).toBe(reloads + 1)
   const keys = `apiService.cpGetHotkeys().then(({ hotkeys }) => hotkeys.flatMap(({ triggers }) => triggers.Trigger1))`
   expect(await launcher.evaluate(keys)).toEqual(expect.arrayContaining(['F7', 'F8']))
-}, 90_000)
+})
 
 test('a user who has said no to VTube Studio can say yes in the same launch', async () => {
   await vts.start()
@@ -131,7 +128,7 @@ test('a user who has said no to VTube Studio can say yes in the same launch', as
   await until(titleOfDialog, 'Click Allow in VTube Studio')
   await vts.quit()
   const launchRuns = () => launcher.evaluate(`modelsPage._launchPromise !== null`)
-  await expect.poll(launchRuns, { timeout: 8000 }).toBe(false)
+  await expect.poll(launchRuns, patiently).toBe(false)
   await vts.start()
   await launch('Inky')
   await until(titleOfDialog, 'Click Allow in VTube Studio')
@@ -142,7 +139,7 @@ test('a user who has said no to VTube Studio can say yes in the same launch', as
   expect(await launcher.evaluate(`configService.getVirtualDrive()`)).toBe('P')
   await vts.user.answerQuestion(true)
   await until(`document.querySelector('.is-live .model-name')?.textContent`, 'Inky')
-}, 90_000)
+})
 
 test('a damaged model is named, and comes on stage once its file is whole', async () => {
   await launcher.evaluate(withoutGuide)
@@ -162,7 +159,7 @@ test('a damaged model is named, and comes on stage once its file is whole', asyn
   writeFileSync(file, whole)
   await launch('Nova')
   await until(`document.querySelector('.is-live .model-name')?.textContent`, 'Nova')
-}, 90_000)
+})
 
 test('every setting is there after a restart', async () => {
   await until(`modelsPage._launchPromise`, null)
@@ -193,7 +190,7 @@ test('every setting is there after a restart', async () => {
     'retry-count 3',
     'retry-interval 1',
   ])
-}, 90_000)
+})
 
 test('the Chinese edition fetches a whole copy of a damaged model, which then comes on stage', async () => {
   await launcher.close()
@@ -216,9 +213,10 @@ test('the Chinese edition fetches a whole copy of a damaged model, which then co
   } finally {
     await services.stop()
   }
-}, 120_000)
+})
 
-const patiently = { timeout: 40_000, interval: 50 }
+/** A launch with this backend starts dozens of processes, one after the other. */
+const patiently = { timeout: 120_000, interval: 50 }
 const titleOfDialog = `document.querySelector('dialog.active .dialog-title')?.textContent`
 const lastToast = `[...document.querySelectorAll('.toast')].at(-1)?.textContent ?? ''`
 

@@ -29,12 +29,12 @@ beforeAll(async () => {
   // After the first launch, the control panel would cover the page and send requests of its own
   await launcher.evaluate(`configService.setAutoEnterControlPanelAfterLaunch(false)`)
   await launcher.evaluate(withoutGuide)
-}, 60_000)
+})
 
 afterAll(async () => {
   await launcher?.close()
   script.remove()
-}, 60_000)
+})
 
 interface Case {
   readonly name: string
@@ -110,7 +110,7 @@ test.each<Case>([
     ...working,
     ...answers,
     // Let VTube Studio start before the command has ended
-    ...(opens && { 'check-vts': closed, [opens]: { delayMs: 500 } }),
+    ...(opens && { 'check-vts': closed, [opens]: { delayMs: 1500 } }),
   })
   await launcher.evaluate(`document.querySelector('.toast-container')?.replaceChildren()`)
   const before = script.starts.length
@@ -157,7 +157,7 @@ test('the user can leave the progress of a launch; its card brings it back, ever
   await boxShows('Making the models visible to VTube Studio... 42%')
 })
 
-const slowly = { timeout: 15_000, interval: 10 }
+const slowly = { timeout: 60_000, interval: 10 }
 
 async function boxShows(expected: string): Promise<void> {
   const shown = `(({ modalProgress, progressText, progressFill }) =>

@@ -71,11 +71,10 @@ export async function startLauncher(options: LauncherOptions = {}): Promise<Laun
 }
 
 /**
- * Waits for the start of the page, but not longer than 1.5 s for a backend command that hangs. Also closes the offer of
- * Light Mode, which would cover the page. `app` is missing until the page has its settings.
+ * Waits for the start of the page, which includes the first scan for models. Also closes the offer of Light Mode, which
+ * would cover the page. `app` is missing until the page has its settings.
  */
-const startOfPage = `globalThis.app && Promise.race([app.started, new Promise(resolve => setTimeout(resolve, 1500))]).then(() =>
-  configService.setRuntimeAutostartReminderDismissed(true))`
+const startOfPage = `globalThis.app?.started.then(() => configService.setRuntimeAutostartReminderDismissed(true))`
 
 /** Skips the guide to a model's hotkeys, which would wait for the user after each launch. */
 export const withoutGuide = 'void (globalModelOnboarding.handleAfterLaunch = async () => {})'

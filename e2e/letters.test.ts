@@ -16,8 +16,6 @@ let vts: SimulatedVts
 let launcher: Launcher
 let user: ReturnType<typeof userOf>
 
-// Each request to a service starts a program, and the assistant needs time for the filing page.
-vi.setConfig({ testTimeout: 240_000 })
 const patiently = { timeout: 60_000, interval: 100 }
 
 beforeAll(async () => {
@@ -28,7 +26,7 @@ beforeAll(async () => {
   await makeSampleModels(vts.folder)
   launcher = await startLauncher({ edition: 'cn', userData, vtsRoot: vts.folder, env: services.environment })
   user = userOf(launcher)
-}, 90_000)
+})
 
 afterAll(async () => {
   await launcher?.close()

@@ -3,6 +3,7 @@ import path from 'node:path'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import { acquireInstanceLock } from '../platform/shell/instance-lock.ts'
 import { type Launcher, startLauncher, userOf } from './launcher.ts'
+import { eventually } from './panel.ts'
 import { listProcesses } from './processes.ts'
 import { BackendScript } from './script.ts'
 import type { ScriptedAnswer } from './scripted-backend.ts'
@@ -52,7 +53,7 @@ async function expectNothingLeft(): Promise<void> {
     const lines = (await listProcesses()).map(({ commandLine }) => commandLine.join(' '))
     return lines.filter(line => line.includes(script.folder))
   }
-  await expect.poll(commandsLeft, { timeout: 20_000 }).toEqual([])
+  await eventually(commandsLeft).toEqual([])
 }
 
 describe('the window closes', () => {
@@ -77,33 +78,28 @@ describe('the window closes', () => {
     ['no status: it is stopped', {}, { lines: [], errors: 'broken', exitCode: 1 }, ['runtime-mount-status', 'stop']],
     ['a hanging status: it is stopped after 20 s', {}, { hangs: true }, ['runtime-mount-status', 'stop']],
     ['the user wants it stopped', { stopModelOnLauncherExit: true }, status({ watchdog_active: true }), ['stop']],
-  ])(
-    '%s',
-    async (_, settings, mountStatus, commands) => {
-      const launcher = await open(settings)
-      await launcher.evaluate('launcher.getAppVersion()')
-      script.answer({ 'runtime-mount-status': mountStatus, stop: stopped })
-      const before = script.commands.length
-      expect(await launcher.close()).toBe(0)
-      const after = script.commands.slice(before)
-      expect(after.filter(command => ['runtime-mount-status', 'stop'].includes(command))).toEqual(commands)
-      const stop = script.starts.find(start => start.command === 'stop')
-      if (stop) expect(stop.items).toEqual(['--vts', vtsRoot, '--mount', 'O', '--skip_vts'])
-      await expectNothingLeft()
-    },
-    60_000,
-  )
+  ])('%s', async (_, settings, mountStatus, commands) => {
+    const launcher = await open(settings)
+    await launcher.evaluate('launcher.getAppVersion()')
+    script.answer({ 'runtime-mount-status': mountStatus, stop: stopped })
+    const before = script.commands.length
+    expect(await launcher.close()).toBe(0)
+    const after = script.commands.slice(before)
+    expect(after.filter(command => ['runtime-mount-status', 'stop'].includes(command))).toEqual(commands)
+    const stop = script.starts.find(start => start.command === 'stop')
+    if (stop) expect(stop.items).toEqual(['--vts', vtsRoot, '--mount', 'O', '--skip_vts'])
+    await expectNothingLeft()
+  })
 
   test('commands that hang end with the launcher', async () => {
-    const guarded = status({ watchdog_active: true })
+    const launcher = await open()
     script.answer({
       'scan-catalog': { hangs: true },
       'vts-live-bridge': { hangs: true },
-      'runtime-mount-status': guarded,
+      'runtime-mount-status': status({ watchdog_active: true }),
     })
-    const launcher = await open()
-    await launcher.evaluate('launcher.cpGetHotkeys()')
-    await expect.poll(() => events('scan-catalog')).not.toEqual([])
+    await launcher.evaluate('void launcher.scanModelCatalog("", true), launcher.cpGetHotkeys()')
+    await eventually(() => events('scan-catalog')).toEqual(['start', 'end', 'start'])
     expect(await launcher.close()).toBe(0)
     await expectNothingLeft()
   })
@@ -113,10 +109,10 @@ describe('the window closes', () => {
     script.answer({ 'cp-sync-model-config': restart, 'runtime-mount-status': status({ watchdog_active: true }) })
     const launcher = await open()
     const asked = launcher.evaluate('launcher.cpSyncModelConfig({})').catch(() => {})
-    await expect.poll(() => events('cp-sync-model-config')).toEqual(['start'])
+    await eventually(() => events('cp-sync-model-config')).toContain('start')
     expect(await launcher.close()).toBe(0)
     await asked
-    await expect.poll(() => events('cp-sync-model-config'), { timeout: 5000 }).toEqual(['start', 'end'])
+    await eventually(() => events('cp-sync-model-config')).toEqual(['start', 'end'])
   })
 
   test('a desktop session that ends closes it too', async () => {
@@ -135,30 +131,26 @@ describe('the page hangs', () => {
   test.each<[string, (launcher: Launcher) => unknown]>([
     ['its user', () => {}],
     ['a desktop session that ends', launcher => process.kill(userOf(launcher).processId, 'SIGTERM')],
-  ])(
-    '%s closes the window all the same',
-    async (_, end) => {
-      const launcher = await open()
-      await hang(launcher)
-      end(launcher)
-      expect(await launcher.close()).toBe(0)
-    },
-    60_000,
-  )
+  ])('%s closes the window all the same', async (_, end) => {
+    const launcher = await open()
+    await hang(launcher)
+    end(launcher)
+    expect(await launcher.close()).toBe(0)
+  })
 
   test('it comes back by itself with all that it had', async () => {
     const launcher = await open()
     await launcher.evaluate('void (window.mark = 1)')
     await hang(launcher)
     expect(await launcher.evaluate('window.mark')).toBe(1)
-  }, 60_000)
+  })
 
   test('a second start brings it back', async () => {
     const launcher = await open()
     await hang(launcher)
     await expect(open()).rejects.toThrow('ended with code 0')
-    await expect.poll(() => launcher.evaluate('1 + 1').catch(() => 'crashed')).toBe(2)
-  }, 60_000)
+    await eventually(() => launcher.evaluate('1 + 1').catch(() => 'crashed')).toBe(2)
+  })
 })
 
 describe('something is killed', () => {
@@ -179,10 +171,10 @@ describe('something is killed', () => {
     script.answer({ stop: { delayMs: 500, lines: [{ type: 'progress', percent: 50 }, { success: true }] } })
     const launcher = await open()
     const asked = launcher.evaluate('launcher.stopModel("", true)').catch(() => {})
-    await expect.poll(() => events('stop')).toEqual(['start'])
+    await eventually(() => events('stop')).toContain('start')
     process.kill(userOf(launcher).processId, 'SIGKILL')
     await asked
-    await expect.poll(() => events('stop')).toEqual(['start', 'end'])
+    await eventually(() => events('stop')).toEqual(['start', 'end'])
     await expectNothingLeft()
   })
 
@@ -211,17 +203,17 @@ test('a second start leaves the first one alone and ends at once', async () => {
 
 test('a launcher that is started while it still ends comes back, and nothing that waited begins meanwhile', async () => {
   const launcher = await open()
-  script.answer({ 'load-model': { hangs: true }, stop: { delayMs: 1500, lines: [{ success: true }] } })
+  script.answer({ 'load-model': { hangs: true }, stop: { delayMs: 3000, lines: [{ success: true }] } })
   await launcher.evaluate(`void launcher.loadModelViaApi('Mochi', '', true), void launcher.launchAllModels('', true)`)
-  await expect.poll(() => events('load-model')).toEqual(['start'])
+  await eventually(() => events('load-model')).toEqual(['start'])
   const closing = launcher.close()
-  await expect.poll(() => events('stop')).toEqual(['start'])
+  await eventually(() => events('stop')).toEqual(['start'])
   expect(await acquireInstanceLock(userData(), () => {})).toBeNull()
   await closing
   expect(events('launch-all')).toEqual([])
   // `cleanup-temp` is the last command of a start
   const starts = () => script.commands.filter(command => command === 'cleanup-temp').length
-  await expect.poll(starts, { timeout: 20_000 }).toBe(2)
+  await eventually(starts).toBe(2)
   const [successor] = (await listProcesses()).filter(({ commandLine }) => commandLine[2] === `--vts=${vtsRoot}`)
   process.kill(successor?.pid ?? Number.NaN, 'SIGTERM')
   await expectNothingLeft()
@@ -229,7 +221,7 @@ test('a launcher that is started while it still ends comes back, and nothing tha
 
 test('each start tells Windows where the program lies now that brings up the models after the sign-in', async () => {
   await open({ vtsPath: vtsRoot, runtimeAutostartEnabled: true })
-  await expect.poll(() => events('runtime-register-autostart')).toEqual(['start', 'end'])
+  await eventually(() => events('runtime-register-autostart')).toEqual(['start', 'end'])
   const { items } = script.starts.find(({ command }) => command === 'runtime-register-autostart') ?? {}
   expect(items).toEqual(expect.arrayContaining(['--vts', vtsRoot, '--launcher_exe', process.execPath]))
 })

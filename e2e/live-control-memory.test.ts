@@ -5,6 +5,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { findBrowsers } from '../platform/shell/find-browser.ts'
 import type { SimulatedVts } from '../simulators/vts/index.ts'
 import { type Launcher, startLauncher, startSimulatedVts, userOf } from './launcher.ts'
+import { eventually } from './panel.ts'
 import { listProcesses } from './processes.ts'
 
 /** Duration of the traffic. `TRAFFIC_SECONDS=600` corresponds to some days with an open panel. */
@@ -36,30 +37,27 @@ test.skipIf(process.platform === 'win32')(
     await traffic(warmUp)
     const before = await use()
     await traffic(seconds)
-    const after = await use()
-    for (const [index, { name, heap, handles }] of after.entries()) {
-      expect(heap - (before[index]?.heap ?? 0), `growth of ${name}`).toBeLessThan(mebibyte)
-      expect(handles, `handles of ${name}`).toBeLessThanOrEqual(before[index]?.handles ?? 0)
-    }
+    // A process may just be answering a poll of the page. A leak stays
+    await eventually(async () => growthSince(before, await use())).toEqual([])
   },
-  (seconds + 60) * 1000,
+  (seconds + 300) * 1000,
 )
 
 test.skipIf(process.platform === 'win32')('nothing of a tab stays in memory when another one is opened', async () => {
-  const kept = await launcher.evaluate(`(async () => {
+  await launcher.evaluate(`(async () => {
     const pause = () => new Promise(resolve => setTimeout(resolve, 300))
     await controlPanelPage.enterControlPanel()
-    const left = new Map()
+    globalThis.left = new Map()
     for (const { dataset } of document.querySelectorAll('[data-cp-tab]')) {
       controlPanelPage._switchTab(dataset.cpTab)
       await pause()
       left.set(dataset.cpTab, new WeakRef(document.querySelector('#cp-content').firstElementChild))
     }
-    await pause()
-    await gc({ execution: 'async' })
-    return [...left].flatMap(([tab, element]) => element.deref()?.isConnected === false ? [tab] : [])
   })()`)
-  expect(kept).toEqual([])
+  // Requests that are still running may refer to elements of their tab
+  const kept = `gc({ execution: 'async' }).then(() =>
+    [...left].flatMap(([tab, element]) => element.deref()?.isConnected === false ? [tab] : []))`
+  await eventually(() => launcher.evaluate(kept)).toEqual([])
 })
 
 /** Sends the requests of an open panel, a dragged item and camera, and some backend commands. */
@@ -86,6 +84,16 @@ function traffic(seconds: number): Promise<unknown> {
       if (performance.now() > end && round > ${seconds * 10}) return
     }
   })()`)
+}
+
+function growthSince(before: readonly Use[], after: readonly Use[]): string[] {
+  return after.flatMap(({ name, heap, handles }, index) => {
+    const { heap: heapBefore = 0, handles: handlesBefore = 0 } = before[index] ?? {}
+    return [
+      ...(heap - heapBefore < mebibyte ? [] : [`${name}: ${heap - heapBefore} more bytes`]),
+      ...(handles <= handlesBefore ? [] : [`${name}: ${handles} handles, ${handlesBefore} before`]),
+    ]
+  })
 }
 
 interface Use {
@@ -128,7 +136,7 @@ async function reportOf(pid: number): Promise<Omit<Use, 'name'>> {
     const text = readFileSync(file, 'utf8')
     expect(text).not.toBe('')
     return Number(text)
-  }, 5000)
+  }, 60_000)
   return { heap, handles: readdirSync(`/proc/${pid}/fd`).length }
 }
 

@@ -43,12 +43,14 @@ test('packages come from the catalogue, move, leave, and come back from a file',
   const offers = catalogue.packages as readonly CatalogEntry[]
   // Two clicks start only one download
   const [stage] = offers
+  const downloads = () => services.releases.sent.filter(({ fileName }) => fileName === 'stage_shows.zip').length
+  const before = downloads()
   const twice = [1, 2].map(() => api('officialRemotePackageDownload', { package: stage }))
   expect(await Promise.all(twice)).toMatchObject([{ success: true }, { success: true }])
-  expect(services.releases.sent.filter(({ fileName }) => fileName === 'stage_shows.zip')).toHaveLength(1)
+  expect(downloads()).toBe(before + 1)
 
   const elsewhere = path.join(script.folder, 'elsewhere')
-  mkdirSync(elsewhere)
+  mkdirSync(elsewhere, { recursive: true })
   script.answerDialogs({ 选择直播预设包位置: elsewhere })
   const storageRoot = path.join(elsewhere, 'TavrinLivePresets')
   expect(await api('officialStorageChoose')).toMatchObject({ success: true, storageRoot })

@@ -69,11 +69,11 @@ beforeAll(async () => {
   vi.stubEnv('LAUNCHER_ADDRESSES', services.environment.LAUNCHER_ADDRESSES)
   vts = await startSimulatedVts()
   await makeSampleModels(vts.folder)
-}, 60_000)
+})
 afterEach(async () => {
   await launcher?.close()
   launcher = undefined
-}, 30_000)
+})
 afterAll(() => Promise.all([services.stop(), vts.stop()]))
 
 test.each(['global', 'cn'] as const)(
@@ -107,7 +107,6 @@ test.each(['global', 'cn'] as const)(
       await becomesTrue(closesDialogs)
     }
   },
-  180_000,
 )
 
 /** Closes one dialog at a time, since a dialog that is still fading out would be taken for the next one. */

@@ -19,20 +19,20 @@ beforeAll(async () => {
   // After the first launch, the control panel would cover the cards
   await launcher.evaluate(`configService.setAutoEnterControlPanelAfterLaunch(false)`)
   await launcher.evaluate(`${withoutGuide}; ${mayRestartVts}`)
-}, 60_000)
+})
 
 afterAll(async () => {
   await launcher?.close()
   await vts?.stop()
   await rm(userData, { recursive: true, force: true, maxRetries: 5 })
-}, 60_000)
+})
 
 test('a click on a card puts its model on stage, and the card says so', async () => {
   await waitFor(`document.querySelectorAll('.btn-launch').length`, 11)
   await putOnStage('Kohaku_v3.dat', 'Kohaku Summer Festival')
   await putOnStage('Inky.vtube.json', 'Inky')
   await putOnStage('Yuzu.dat', 'Yuzu')
-}, 90_000)
+})
 
 test('the encrypted models stay when the launcher is killed, and the next one finds them', async () => {
   const before = vts.runs().starts.length
@@ -43,12 +43,13 @@ test('the encrypted models stay when the launcher is killed, and the next one fi
   await waitFor(`document.querySelector('.is-live .model-name')?.textContent`, 'Yuzu')
   await putOnStage('Mochi.dat', 'Mochi')
   expect(vts.runs().starts).toHaveLength(before)
-}, 60_000)
+})
 
 test('a reset takes the model off the stage, and its card says so at once', async () => {
   await waitFor(`modelsPage._launchPromise`, null)
-  // Ignore the simulated VTube Studios of other tests
-  await launcher.evaluate(`void (apiService.checkVtsRunning = async () => ({ success: true, vts_running: false }))`)
+  // Ignore the simulated VTube Studios of other tests. Without intervals, the card must not wait for the next poll
+  await launcher.evaluate(`void (apiService.checkVtsRunning = async () => ({ success: true, vts_running: false }),
+    window.setInterval = () => 0)`)
   await launcher.evaluate(
     `(modelsPage.resetModels(), dialogManager.activeDialog.querySelector('.btn-primary').click())`,
   )
@@ -59,8 +60,8 @@ test('a reset takes the model off the stage, and its card says so at once', asyn
   expect(await launcher.evaluate(`modelsPage._launchPromise`)).toBeNull()
   await waitFor(`document.querySelector('#modal-progress.active') !== null`, true)
   await waitFor(`document.querySelector('.toast-success')?.textContent.includes('have been reset')`, true)
-  await expect.poll(() => launcher.evaluate(`document.querySelector('.is-live')`), { timeout: 4000 }).toBe(null)
-}, 60_000)
+  await waitFor(`document.querySelector('.is-live')`, null)
+})
 
 test('a long list is drawn in parts, so that the page never stands still', async () => {
   const counts = await launcher.evaluate(`(async () => {
@@ -80,7 +81,7 @@ test('the next start shows the cards although nothing answers', async () => {
   await vts.quit()
   launcher = await startLauncher({ userData, vtsRoot: vts.folder, backend: path.join(vts.folder, 'gone.mjs') })
   await waitFor(`document.querySelectorAll('.btn-launch').length`, 11)
-}, 60_000)
+})
 
 const mochi = {
   path: 'D:\\<i>"Mochi".dat',
@@ -110,11 +111,9 @@ test.each([
       '! aurora.dat 已损坏 损坏 请从购买模型的地方重新下载并安装',
     ],
   ],
-] as const)(
-  'what the cards of the %s edition tell',
-  async (edition, expected) => {
-    const other = await startLauncher({ edition, vtsRoot: vts.folder })
-    const cards = (await other.evaluate(`(async () => {
+] as const)('what the cards of the %s edition tell', async (edition, expected) => {
+  const other = await startLauncher({ edition, vtsRoot: vts.folder })
+  const cards = (await other.evaluate(`(async () => {
     await i18n.init()
     return ${JSON.stringify([mochi, inky, damaged])}.map(entry => {
       const place = document.createElement('div')
@@ -125,12 +124,10 @@ test.each([
       return { text: text.join(' ').replace(/\\s+/g, ' ').trim(), path: place.querySelector('.model-card').dataset.path }
     })
   })()`)) as { text: string; path: string }[]
-    await other.close()
-    expect(cards.map(({ text }) => text)).toEqual(expected)
-    expect(cards.map(card => card.path)).toEqual([mochi.path, inky.path, damaged.path])
-  },
-  60_000,
-)
+  await other.close()
+  expect(cards.map(({ text }) => text)).toEqual(expected)
+  expect(cards.map(card => card.path)).toEqual([mochi.path, inky.path, damaged.path])
+})
 
 test('a VTube Studio that ran before the encrypted models were there takes them up', async () => {
   const running = await startSimulatedVts({ settings: quickModels })
@@ -148,9 +145,9 @@ test('a VTube Studio that ran before the encrypted models were there takes them 
     await other.close()
     await running.stop()
   }
-}, 90_000)
+})
 
-const patiently = { timeout: 30_000, interval: 50 }
+const patiently = { timeout: 60_000, interval: 50 }
 
 async function putOnStage(file: string, name: string): Promise<void> {
   await waitFor(`document.querySelector('#modal-progress.active') === null`, true)

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { SimulatedVts } from '../simulators/vts/index.ts'
 import { forgetMessages, type Launcher } from './launcher.ts'
-import { eventually, type OpenPanel, usePanel } from './panel.ts'
+import { eventually, type OpenPanel, reloadPage, usePanel } from './panel.ts'
 
 /** A streamer clears the scene and starts the next show at once. The cards must match what viewers see. */
 
@@ -44,7 +44,7 @@ test('a show blushes at its times again after VTube Studio was silent, had a win
   await closeToasts()
   await page(`controlPanelPage.getTab('workflow')._stopRun()`)
   await eventually(toasts).toContainEqual(expect.stringMatching(/^\d+ of \d+ steps had no effect/))
-}, 120_000)
+})
 
 test("yesterday's light goes with one click on a launcher whose panel was never opened", async () => {
   await page(`(async () => {
@@ -58,17 +58,14 @@ test("yesterday's light goes with one click on a launcher whose panel was never 
   await page(`controlPanelPage.getTab('postfx').triggerColorOverlayForWorkflow(${lantern})`)
   await eventually(isLit).toBe(true)
 
-  await page(`void (window.isOld = true, setTimeout(() => location.reload()))`)
-  await eventually(() => page(`!window.isOld && globalThis.app?.started.then(() => true)`).catch(() => false)).toBe(
-    true,
-  )
+  await reloadPage(launcher)
   await page(`app.switchPage('live-presets')`)
   await eventually(() => page(`document.querySelector('[data-action=playback-cleanup-run]') !== null`)).toBe(true)
   expect(await page(`controlPanelPage._initialized`)).toBe(false)
   await user.clickOn('[data-action=playback-cleanup-run]')
   await eventually(isLit).toBe(false)
   await eventually(toasts).toContainEqual(expect.stringMatching(/^Cleaned/))
-}, 60_000)
+})
 
 test('a show that is started while the stage is being cleared waits, and plays whole', async () => {
   await openPanel('workflow')
@@ -87,7 +84,7 @@ test('a show that is started while the stage is being cleared waits, and plays w
     expect(await page(`[...document.querySelectorAll('.toast-error')].map(toast => toast.textContent)`)).toEqual([])
   }
   await vts.configure({ overlaySilence: 0 })
-}, 90_000)
+})
 
 test('a colour that a workflow has brought goes when the user switches its group off, or all of them', async () => {
   const hair = `[data-style-group="standard%3Ahair.bangs"]`
@@ -112,7 +109,7 @@ test('a colour that a workflow has brought goes when the user switches its group
     await user.clickOn(off)
     await eventually(tints).toEqual([])
   }
-}, 60_000)
+})
 
 test('all effects go off although one is still on its way', async () => {
   await openPanel('postfx')
@@ -123,7 +120,7 @@ test('all effects go off although one is still on its way', async () => {
   await user.clickOn('[data-cp-action=deactivate-all-postfx]')
   await eventually(toasts).toContainEqual(expect.stringMatching(/^All effects/))
   expect((await vts.state()).effects.values).toMatchObject({ 'color_grading-strength': '0' })
-}, 60_000)
+})
 
 const page = (expression: string) => launcher.evaluate(expression)
 const openPanel = (tab: string) =>

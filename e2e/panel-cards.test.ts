@@ -261,9 +261,9 @@ test('among the materials of a workflow cards say what viewers see, also when it
     await eventually(() => page(`document.querySelector('.cp-wf-embedded-tab [title="${name}"]') !== null`)).toBe(true)
     expect(await lit()).toEqual([])
     await change()
-    await expect.poll(lit, { timeout: 20_000 }).toEqual([name])
+    await eventually(lit).toEqual([name])
   }
-}, 60_000)
+})
 
 test('a click on the box of a folder chooses all that it holds', async () => {
   await page(`(() => {

@@ -12,9 +12,16 @@ export function panelOf(launcher: () => Launcher) {
     launcher().evaluate(`apiService.${operation}(...${JSON.stringify(given)})`) as Promise<UnknownRecord>
 }
 
-/** Waits until `read` returns the expected value. Waits longer if VTube Studio is in a bad mood. */
+/** Waits until `read` returns the expected value, also on a busy machine. */
 export function eventually<Value>(read: () => Promise<Value> | Value) {
-  return expect.poll(read, { timeout: process.env.VTS_MOOD ? 30_000 : 10_000, interval: 20 })
+  return expect.poll(read, { timeout: 60_000, interval: 20 })
+}
+
+/** Reloads the page, which then has lost its state. */
+export async function reloadPage({ evaluate }: Launcher): Promise<void> {
+  await evaluate(`void (window.isOld = true, setTimeout(() => location.reload()))`)
+  const newPage = `!window.isOld && globalThis.app?.started.then(() => true)`
+  await eventually(() => evaluate(newPage).catch(() => false)).toBe(true)
 }
 
 export interface OpenPanel {
@@ -35,7 +42,7 @@ export function usePanel(tab: string | null, take: (opened: OpenPanel) => void):
     opened = { vts, launcher, user: userOf(launcher) }
     take(opened)
     if (tab) await launcher.evaluate(`(controlPanelPage.currentTab = '${tab}', controlPanelPage.enterControlPanel())`)
-  }, 60_000)
+  })
   afterEach(async () => {
     await opened?.vts.clearFaults()
     await opened?.launcher.evaluate(forgetMessages)
@@ -44,5 +51,5 @@ export function usePanel(tab: string | null, take: (opened: OpenPanel) => void):
     await opened?.launcher.close()
     expect(opened?.vts.crashes()).toEqual([])
     await opened?.vts.stop()
-  }, 60_000)
+  })
 }

@@ -1,6 +1,6 @@
 import { existsSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test } from 'vitest'
 import { type SimulatedServices, startServices } from '../simulators/services/index.ts'
 import type { SimulatedVts } from '../simulators/vts/index.ts'
 import { type Launcher, startLauncher, startSimulatedVts, userOf } from './launcher.ts'
@@ -11,7 +11,7 @@ let services: SimulatedServices
 let vts: SimulatedVts
 let launcher: Launcher
 
-beforeAll(async () => {
+beforeEach(async () => {
   services = await startServices()
   await services.releases.ready()
   vts = await startSimulatedVts({ settings: { modelLoadTime: 50, modelLoadPause: 0 } })
@@ -22,9 +22,9 @@ beforeAll(async () => {
     await page(`apiService.officialPackageImport({ packagePath: ${JSON.stringify(packagePath)} })`)
   }
   await page(`localStorage.setItem('live_preset_auto_sync_checked_at_global', String(Date.now()))`)
-}, 120_000)
+})
 
-afterAll(async () => {
+afterEach(async () => {
   await launcher?.close()
   await Promise.all([services.stop(), vts.stop()])
 })
@@ -94,4 +94,4 @@ test('presets are fitted, used by click and by key, and copied', async () => {
   expect(await page(names)).not.toContainEqual(expect.stringMatching(/^Winter lights.+/))
   await page('apiService.officialPackageClear()')
   expect(existsSync(String(await page(`(${copy}).audios[0].path`)))).toBe(true)
-}, 240_000)
+})

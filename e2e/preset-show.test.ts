@@ -4,6 +4,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type SimulatedServices, startServices } from '../simulators/services/index.ts'
 import type { SimulatedVts } from '../simulators/vts/index.ts'
 import { forgetMessages, keepSounds, type Launcher, startLauncher, startSimulatedVts, userOf } from './launcher.ts'
+import { reloadPage } from './panel.ts'
 
 /** A new user gets the live presets without doing anything, and plays one with a single click. */
 
@@ -22,29 +23,22 @@ beforeAll(async () => {
   launcher = await startLauncher({ vtsRoot: vts.folder, env: services.environment })
   user = userOf(launcher)
   await openPresets()
-}, 120_000)
+})
 
 afterAll(async () => {
   await launcher?.close()
   expect(vts.crashes()).toEqual([])
   await Promise.all([services.stop(), vts.stop()])
-}, 60_000)
+})
 
 async function openPresets(): Promise<void> {
   await page(keepSounds)
   await page(`app.switchPage('live-presets')`)
 }
 
-/** Reloads the page, which then has lost its state. */
-async function reload(): Promise<void> {
-  await page(`void (window.isOld = true, setTimeout(() => location.reload()))`)
-  const newPage = `!window.isOld && globalThis.app?.started.then(() => true)`
-  await eventually(() => page(newPage).catch(() => false)).toBe(true)
-}
-
 /** Waits up to 40 s, since VTube Studio needs time for each part of a show. */
 function eventually<Value>(read: () => Promise<Value>) {
-  return expect.poll(read, { timeout: 40_000, interval: 50 })
+  return expect.poll(read, { timeout: 60_000, interval: 50 })
 }
 
 function page(expression: string): Promise<unknown> {
@@ -79,7 +73,7 @@ test('one click brings background, items and music; another click clears the sta
   await eventually(() => offerOf('beach_afternoon')).toBe('enable')
   await eventually(onStage).toEqual(['beach'])
   expect(await page(`heard.every(({ paused }) => paused)`)).toBe(true)
-}, 120_000)
+})
 
 test('a second show takes the place of the first, also after the page has gone in the middle of one', async () => {
   await user.clickOn(buttonOf('winter_lights'))
@@ -88,7 +82,7 @@ test('a second show takes the place of the first, also after the page has gone i
   await answer('Clear and Run')
   await eventually(() => offerOf('winter_lights')).toBe('enable')
   await eventually(async () => (await onStage()).length).toBeGreaterThan(1)
-  await reload()
+  await reloadPage(launcher)
   await openPresets()
   await eventually(() => offerOf('tea_time')).toBe('enable')
   await user.clickOn(buttonOf('tea_time'))
@@ -96,7 +90,7 @@ test('a second show takes the place of the first, also after the page has gone i
   const parts = ['mug', 'bread', 'plant'].map(name => expect.stringContaining(`${name}.png`))
   await eventually(onStage).toEqual(['evening room', ...parts])
   await eventually(() => offerOf('tea_time')).toBe('deactivate')
-}, 120_000)
+})
 
 test('while VTube Studio is closed nothing is called played, and the user learns what helps', async () => {
   const toasts = () => page(`[...document.querySelectorAll('.toast')].map(toast => toast.textContent)`)
@@ -111,11 +105,11 @@ test('while VTube Studio is closed nothing is called played, and the user learns
   await user.clickOn('#page-live-presets > .vts-bar .btn')
   await eventually(() => page(`document.querySelector('.vts-bar, .loading-overlay')`)).toBeNull()
   expect((await vts.state()).model).toBeTruthy()
-}, 60_000)
+})
 
 test('what a preset does for a model can be switched off as soon as that model is on stage', async () => {
   await vts.user.loadModel(null)
-  await reload()
+  await reloadPage(launcher)
   await page(`(() => {
     const { officialLivePresetList } = apiService
     apiService.officialLivePresetList = async () => {
@@ -133,4 +127,4 @@ test('what a preset does for a model can be switched off as soon as that model i
   expect(await switches()).toBe(0)
   await vts.user.loadModel('Inky')
   await eventually(switches).toBe(4)
-}, 60_000)
+})

@@ -2,7 +2,7 @@ import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import * as v from 'valibot'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, afterEach, beforeEach, expect, test } from 'vitest'
 import { exportPackage, exportRequest } from '../backend/packages/export.ts'
 import { installationAt } from '../backend/vts/installation.ts'
 import { type SimulatedServices, startServices } from '../simulators/services/index.ts'
@@ -20,14 +20,15 @@ import { BackendScript } from './script.ts'
 /** A live preset is played, and its package then loses it in an update. */
 
 const ember = sampleModels.find(({ name }) => name === 'Ember')?.modelID ?? ''
-const studio = mkdtempSync(path.join(os.tmpdir(), 'preset-studio-'))
 const script = new BackendScript()
+let studio: string
 let services: SimulatedServices
 let vts: SimulatedVts
 let launcher: Launcher
 let user: ReturnType<typeof userOf>
 
-beforeAll(async () => {
+beforeEach(async () => {
+  studio = mkdtempSync(path.join(os.tmpdir(), 'preset-studio-'))
   services = await startServices()
   process.env.LAUNCHER_ADDRESSES = services.environment.LAUNCHER_ADDRESSES
   makeSampleFolder(studio, 8001, defaultSettings)
@@ -37,15 +38,16 @@ beforeAll(async () => {
   launcher = await startLauncher({ vtsRoot: vts.folder, env: { ...services.environment, ...script.answerDialogs({}) } })
   user = userOf(launcher)
   await page(`localStorage.setItem('live_preset_auto_sync_checked_at_global', String(Date.now()))`)
-}, 120_000)
+})
 
-afterAll(async () => {
+afterEach(async () => {
   await launcher?.close()
   expect(vts.crashes()).toEqual([])
   await Promise.all([services.stop(), vts.stop()])
   rmSync(studio, { recursive: true })
-  script.remove()
-}, 60_000)
+})
+
+afterAll(() => script.remove())
 
 const page = (expression: string) => launcher.evaluate(expression)
 const eventually = (read: () => Promise<unknown>) => expect.poll(read, { timeout: 60_000, interval: 50 })
@@ -124,7 +126,11 @@ test('a preset is fitted and played, and can be ended also when its package has 
   await eventually(async () => (await vts.state()).model?.name).toBe('Ember')
   // The model was not reloaded during the show
   expect(vts.requests('ModelLoadRequest').map(({ data }) => data.modelID)).toEqual([ember])
-  expect(moves().slice(-2)).toEqual([0.2, 0.6])
+  // The first request came from the calibration. A camera that is still moving is stopped before the next one
+  const reached = moves()
+    .slice(1)
+    .filter(positionX => [0.2, 0.6].includes(Number(positionX)))
+  expect([...new Set(reached)]).toEqual([0.2, 0.6])
   const { items, effects, overlay } = await vts.state()
   expect([effects.preset, overlay.colorAvgG]).toEqual(['Dreamy glow', 102])
   expect(items.map(({ fileName, order }) => [fileName.replace(/^TVR_SCENE_.*_/, ''), order])).toEqual([
@@ -150,7 +156,7 @@ test('a preset is fitted and played, and can be ended also when its package has 
   await user.clickOn('dialog .btn-danger')
   await user.clickOn('#live-preset-empty .btn')
   await eventually(() => actionOf('tea_time')).toBe('enable')
-}, 240_000)
+})
 
 /** Chooses a package file in the import dialog. */
 async function choose(file: string): Promise<void> {

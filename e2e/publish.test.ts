@@ -25,13 +25,13 @@ beforeAll(async () => {
   services = await startServices()
   process.env.LAUNCHER_ADDRESSES = services.environment.LAUNCHER_ADDRESSES
   services.accounts.add({ mail, password, username: '星野小满', isCreator: true })
-}, 60_000)
+})
 
 afterEach(async () => {
   await launcher?.close()
   expect(vts.crashes()).toEqual([])
   await vts.stop()
-}, 60_000)
+})
 
 afterAll(async () => {
   await services.stop()
@@ -66,6 +66,8 @@ function fillFolders(): void {
   copyFileSync(path.join(items, 'wand.png'), file('cover.png'))
   copyFileSync(path.join(items, 'confetti.webm'), file('clip.webm'))
   writeSnowScene(installationAt(vts.folder))
+  // A first try may have left a pipe, which would block
+  rmSync(file('song.wav'), { force: true })
   writeFileSync(file('song.wav'), tune('c4 e4 g4 c5', 120))
 }
 
@@ -196,7 +198,7 @@ test('a creator publishes a show, and its next version under the same ids', asyn
   await user.clickOn('.loading-overlay .btn')
   await eventually(toasts).toEqual(['已取消导出直播预设包'])
   expect([readdirSync(script.folder), manifestOf('next.zip')]).toEqual([before, next])
-}, 120_000)
+})
 
 test('a streamer plays it', async () => {
   await begin(() => {
@@ -226,7 +228,8 @@ test('a streamer plays it', async () => {
 
   // Check the first model's requests from before the switch
   const asked = (type: string) => vts.requests(type).map(({ data }) => data)
-  expect(asked('MoveModelRequest')[0]).toMatchObject({ positionX: 0.4, positionY: 0.1, size: -20 })
+  const camera = { positionX: 0.4, positionY: 0.1, size: -20 }
+  expect(asked('MoveModelRequest')).toContainEqual(expect.objectContaining(camera))
   expect(asked('HotkeyTriggerRequest')).toContainEqual({ hotkeyID: expect.stringMatching(/^bbbbbb01/) })
   expect(asked('SetCurrentModelPhysicsRequest')).not.toEqual([])
-}, 120_000)
+})

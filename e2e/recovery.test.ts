@@ -86,7 +86,7 @@ test('a VTube Studio that is silent keeps its bridge, and gets each hotkey once'
   })
   expect(vts.requests('HotkeyTriggerRequest')).toHaveLength(1)
   expect(await bridges()).toEqual(before)
-}, 60_000)
+})
 
 test('while VTube Studio restarts for a new background, the panel waits and then goes on', async () => {
   cpSync(path.join(vts.folders.backgrounds, 'beach.png'), path.join(vts.folders.backgrounds, 'new beach.png'))
@@ -117,17 +117,18 @@ test('an item that is dragged is where the hand is, however slow VTube Studio an
   const { instanceID } = await panel('cpLoadItem', { fileName: 'mug.png', fadeTime: 0 })
   await vts.addFault('ItemMoveRequest', { answerLate: 40, times: 'always' })
   const moves = 200
-  const answers = (await launcher.evaluate(`(async () => {
-    const answers = []
+  const [milliseconds, answers] = (await launcher.evaluate(`(async () => {
+    const [began, answers] = [performance.now(), []]
     for (let step = 1; step <= ${moves}; step += 1) {
       const move = { instanceId: ${JSON.stringify(instanceID)}, positionX: step / ${moves}, live: true }
       answers.push(apiService.cpMoveItem(move))
       await new Promise(resolve => setTimeout(resolve, 2))
     }
-    return (await Promise.all(answers)).map(({ success, data }) => [success, data.superseded === true])
-  })()`)) as [boolean, boolean][]
+    const results = (await Promise.all(answers)).map(({ success, data }) => [success, data.superseded === true])
+    return [performance.now() - began, results]
+  })()`)) as [number, [boolean, boolean][]]
   const sent = vts.requests('ItemMoveRequest').map(({ data }) => (data.itemsToMove as UnknownRecord[])[0]?.positionX)
-  expect(sent.length).toBeLessThan(moves / 5)
+  expect(sent.length).toBeLessThan(milliseconds / 40 + 3)
   expect(sent).toEqual([...sent].sort((one, other) => Number(one) - Number(other)))
   expect((await vts.state()).items).toMatchObject([{ instanceID, positionX: 1 }])
   expect(answers.filter(([success]) => success)).toHaveLength(moves)

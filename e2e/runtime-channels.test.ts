@@ -2,6 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import { type Launcher, type LauncherOptions, startLauncher } from './launcher.ts'
+import { eventually } from './panel.ts'
 import { BackendScript } from './script.ts'
 
 /** The page's requests for VTube Studio and the runtime: the backend's commands and the questions to the user. */
@@ -157,12 +158,12 @@ describe('the global edition', () => {
   })
 
   test('the quit joins the stop that the page has asked for', async () => {
-    script.answer({ stop: { delayMs: 700, lines: [{ success: true, runtimeWasActive: false }] } })
+    script.answer({ stop: { delayMs: 5000, lines: [{ success: true, runtimeWasActive: false }] } })
     await ask('setStopModelOnLauncherExit', true)
     const { events } = await during(async () => {
       const before = script.commands.length
       const asked = ask('stopModel', vtsRoot, true).catch(() => {})
-      await expect.poll(() => script.commands.slice(before)).toContain('stop')
+      await eventually(() => script.commands.slice(before)).toContain('stop')
       expect(await launcher.close()).toBe(0)
       await asked
     })

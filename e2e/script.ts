@@ -3,7 +3,7 @@ import os from 'node:os'
 import path from 'node:path'
 import { replaceFileSync } from '../platform/files.ts'
 import type { RecordedStart, ScriptedAnswer } from './scripted-backend.ts'
-import type { DialogAnswers, ShownDialog } from './scripted-dialogs.ts'
+import type { DialogAnswers, DialogScript, ShownDialog } from './scripted-dialogs.ts'
 
 /** Controls the scripted backend and the scripted dialogs from a test. */
 export class BackendScript {
@@ -44,13 +44,16 @@ export class BackendScript {
 
   /** Answers native dialogs until the next call. Returns the environment variables that the launcher needs for it. */
   answerDialogs(answers: DialogAnswers): Record<string, string> {
-    writeFileSync(path.join(this.folder, 'dialog-answers.json'), JSON.stringify(answers))
+    const script: DialogScript = { answers, shownBefore: this.dialogs.length }
+    // Replace the file in one step, since a dialog may be reading it
+    replaceFileSync(path.join(this.folder, 'dialog-answers.json'), JSON.stringify(script))
     const programs = path.join(this.folder, 'programs')
-    mkdirSync(programs, { recursive: true })
-    const script = path.join(import.meta.dirname, 'scripted-dialogs.ts')
-    writeFileSync(path.join(programs, 'zenity'), `#!/bin/sh\nexec '${process.execPath}' '${script}' "$@"\n`, {
-      mode: 0o755,
-    })
+    const zenity = path.join(programs, 'zenity')
+    if (!existsSync(zenity)) {
+      mkdirSync(programs, { recursive: true })
+      const program = path.join(import.meta.dirname, 'scripted-dialogs.ts')
+      writeFileSync(zenity, `#!/bin/sh\nexec '${process.execPath}' '${program}' "$@"\n`, { mode: 0o755 })
+    }
     return { ...this.env, PATH: `${programs}:${process.env.PATH}` }
   }
 

@@ -15,18 +15,25 @@ export interface ShownDialog {
  */
 export type DialogAnswers = Readonly<Record<string, string | readonly string[]>>
 
+export interface DialogScript {
+  readonly answers: DialogAnswers
+  /** Number of dialogs before the test has set these answers. */
+  readonly shownBefore: number
+}
+
 const folder = process.env.SCRIPT_FOLDER ?? '.'
 const items = process.argv.slice(2)
 const [title = ''] = valuesOf('title')
 const [accepting = ''] = valuesOf('ok-label')
 const further = [...valuesOf('cancel-label'), ...valuesOf('extra-button')]
 
-const earlier = shownDialogs().filter(dialog => dialog.title === title).length
+const { answers, shownBefore }: DialogScript = JSON.parse(readFileSync(`${folder}/dialog-answers.json`, 'utf8'))
+const earlier = shownDialogs().slice(shownBefore)
 const dialog: ShownDialog = { items, title, text: valuesOf('text').join(''), buttons: [accepting, ...further] }
 appendFileSync(`${folder}/dialogs.jsonl`, `${JSON.stringify(dialog)}\n`)
 
-const given = (JSON.parse(readFileSync(`${folder}/dialog-answers.json`, 'utf8')) as DialogAnswers)[title]
-const answer = typeof given === 'string' ? given : given?.[earlier]
+const given = answers[title]
+const answer = typeof given === 'string' ? given : given?.[earlier.filter(shown => shown.title === title).length]
 const isAccepted = items.includes('--file-selection') ? answer !== undefined : answer === accepting
 if (answer !== undefined && answer !== accepting) process.stdout.write(answer)
 process.exitCode = isAccepted ? 0 : 1

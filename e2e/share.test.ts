@@ -1,4 +1,13 @@
-import { copyFileSync, existsSync, readdirSync, readFileSync, truncateSync, writeFileSync } from 'node:fs'
+import {
+  copyFileSync,
+  existsSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs'
 import path from 'node:path'
 import { afterAll, afterEach, expect, test } from 'vitest'
 import { installationAt } from '../backend/vts/installation.ts'
@@ -30,11 +39,12 @@ afterEach(async () => {
   await launcher?.close()
   expect(vts.crashes()).toEqual([])
   await vts.stop()
-}, 60_000)
+})
 afterAll(() => script.remove())
 
 test('he exports everything, and his workflows once more', async () => {
   await begin('cn')
+  for (const name of ['panel', 'workflows']) rmSync(bundle(name), { force: true })
   copyFileSync(path.join(vts.folders.items, 'mug.png'), path.join(vts.folders.items, 'my hat.png'))
   writeSnowScene(installationAt(vts.folder))
   const song = path.join(script.folder, 'song.mp3')
@@ -52,6 +62,8 @@ test('he exports everything, and his workflows once more', async () => {
       audios: [{ id: 'song', name: 'song.mp3', path: ${JSON.stringify(song)} }],
     })
     store.moveScriptToFolder(show.id, store.createFolder('Evening').id)
+    // The dialog waits for the list of models only briefly, and asks about models that it doesn't know
+    await controlPanelPage.getTab('models')._fetchModels()
   })()`)
   script.answerDialogs({ 导出整个中控面板: bundle('panel'), 导出工作流列表: bundle('workflows') })
   await user.clickOn('[data-cp-action=export-control-panel]')
@@ -77,7 +89,7 @@ test('he exports everything, and his workflows once more', async () => {
   writeFileSync(song, 'la la la')
   await exportWorkflows()
   await eventually(toasts).toContain('工作流列表已导出，工作流 1 个，素材 5 个')
-}, 120_000)
+})
 
 test('the other one takes it in, and everything works there', async () => {
   await begin('global')
@@ -113,12 +125,12 @@ test('the other one takes it in, and everything works there', async () => {
   await page(`controlPanelPage._switchTab('workflow')`)
   await user.clickOn('.cp-wf-run')
   const shown = async () => (await vts.state()).items.map(({ fileName }) => fileName).sort()
-  await expect.poll(shown, { timeout: 30_000 }).toEqual(['Snowfall', 'fan.png', 'mug.png', 'my hat.png'])
-}, 120_000)
+  await eventually(shown).toEqual(['Snowfall', 'fan.png', 'mug.png', 'my hat.png'])
+})
 
 test('an import in which the launcher was killed goes on at the next start', async () => {
   vts = await startSimulatedVts({ settings: { modelLoadTime: 50, modelLoadPause: 0 } })
-  const userData = path.join(script.folder, 'user')
+  const userData = mkdtempSync(path.join(script.folder, 'user-'))
   await start('global', userData)
   await open('items')
   await page(`void (controlPanelPage.getTab('workflow')._applyImportedResourceConfigs = () => new Promise(() => {}))`)
@@ -132,9 +144,9 @@ test('an import in which the launcher was killed goes on at the next start', asy
   await eventually(() => page(`document.querySelector('.dialog')?.innerText`)).toContain('while it took in "panel.zip"')
   await user.clickOn('.dialog .btn-primary')
   const imported = () => page(`controlPanelPage.getTab('workflow')?.store.listScripts().length`)
-  await expect.poll(imported, { timeout: 30_000 }).toBe(1)
+  await eventually(imported).toBe(1)
   await eventually(() => page(`launcher.readSharedStateSync('cp_unfinished_import')`)).toBeNull()
-}, 120_000)
+})
 
 const page = (expression: string) => launcher.evaluate(expression)
 

@@ -15,13 +15,13 @@ describe('the global edition', () => {
     userData = await mkdtemp(path.join(os.tmpdir(), 'launcher-shell-'))
     vts = await startSimulatedVts()
     await start()
-  }, 60_000)
+  })
 
   afterAll(async () => {
     await launcher?.close()
     await vts?.stop()
     await rm(userData, { recursive: true, force: true, maxRetries: 5 })
-  }, 60_000)
+  })
 
   async function start() {
     launcher = await startLauncher({ edition: 'global', userData, vtsRoot: vts.folder })
@@ -47,7 +47,7 @@ describe('the global edition', () => {
     await start()
     expect(await launcher.evaluate(look)).toEqual(['dark', 'Quorel Launcher', 'ja-JP', '設定'])
     await launcher.evaluate(`i18n.setLanguage('en-US')`)
-  }, 60_000)
+  })
 
   test('Ctrl and A select what stands in a field, and never the window', async () => {
     await user.clickOn('[data-page=models]')
@@ -225,6 +225,20 @@ describe('the global edition', () => {
     expect(await launcher.evaluate('[heard, answer]')).toEqual([['dialog-field-sure', 1, 'btn btn-ghost', 1], null])
   })
 
+  test('a button stays under the pointer while the illustration above it loads', async () => {
+    const [before, after] = (await launcher.evaluate(`(async () => {
+      document.body.insertAdjacentHTML('beforeend',
+        '<section id="note"><img src="assets/spot-link.svg?new" alt="" width="96"><br><button></button></section>')
+      const top = () => note.querySelector('button').getBoundingClientRect().top - note.getBoundingClientRect().top
+      const before = top()
+      await note.querySelector('img').decode()
+      const after = top()
+      note.remove()
+      return [before, after]
+    })()`)) as number[]
+    expect(after).toBe(before)
+  })
+
   test('where each press goes one step further, quick ones all count', async () => {
     await launcher.evaluate(`void (globalThis.steps = 0,
       document.querySelector('.sidebar-brand').insertAdjacentHTML('afterend', '<button id="further" data-each-click>+</button>'),
@@ -241,7 +255,7 @@ describe('the global edition', () => {
         button.addEventListener('click', () => (presses += 1))
         const click = detail => button.dispatchEvent(new MouseEvent('click', { bubbles: true, detail }))
         click(1)
-        await new Promise(resolve => setTimeout(resolve, ${pause}))
+        if (${pause} > 0) await new Promise(resolve => setTimeout(resolve, ${pause}))
         click(2)
         button.remove()
         return presses
@@ -319,7 +333,7 @@ test('the Chinese edition starts in Chinese, with its own pages', async () => {
   } finally {
     await launcher.close()
   }
-}, 60_000)
+})
 
 /** Turns off the warning of the live-presets page, which would disturb tests that count messages. */
 const withoutPresetWarning = `void (livePresetsPage.sync.showEmptyCatalogSyncWarning = () => {},
@@ -336,5 +350,5 @@ function currentPage(launcher: Launcher): Promise<unknown> {
 }
 
 async function waitFor(condition: () => Promise<unknown>): Promise<void> {
-  await vi.waitFor(async () => expect(await condition()).toBe(true), { timeout: 5000, interval: 20 })
+  await vi.waitFor(async () => expect(await condition()).toBe(true), { timeout: 60_000, interval: 20 })
 }

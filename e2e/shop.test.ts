@@ -27,9 +27,7 @@ const mail = 'xiaoman@stream.example'
 const otherMail = 'orders@stream.example'
 const secrets: string[] = []
 
-// Each step starts a program, and the payment is checked only every 5 s.
-vi.setConfig({ testTimeout: 150_000 })
-const patiently = { timeout: 40_000, interval: 100 }
+const patiently = { timeout: 60_000, interval: 100 }
 
 beforeAll(async () => {
   userData = await mkdtemp(path.join(os.tmpdir(), 'launcher-shop-'))
@@ -41,7 +39,7 @@ beforeAll(async () => {
   user = userOf(launcher)
   await launcher.evaluate(`configService.setAutoEnterControlPanelAfterLaunch(false)`)
   await launcher.evaluate(`${withoutGuide}; ${mayRestartVts}`)
-}, 90_000)
+})
 
 afterAll(async () => {
   await launcher?.close()

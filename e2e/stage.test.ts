@@ -56,7 +56,7 @@ test('a saved camera brings the model back, a stop leaves it half-way, another b
   await user.clickOn('.cp-dialog-btn.primary')
   await user.clickOn('.cp-cam-card[title=Near] .cp-card-name')
   await eventually(size).toBe(-15)
-}, 60_000)
+})
 
 test('every background says what it costs, and comes with one click', async () => {
   const card = (name: string) => `.cp-bg-card[data-bg-name="${name}"]`
@@ -71,7 +71,7 @@ test('every background says what it costs, and comes with one click', async () =
   // Viewers don't see the model while it is being reloaded
   const isCalledLive = () => page(`document.querySelector('.cp-model .badge-live') !== null`)
   await eventually(isCalledLive).toBe(false)
-  await expect.poll(background, { timeout: 20_000 }).toBe('snowy night')
+  await eventually(background).toBe('snowy night')
   await eventually(() => page(`document.querySelector('.cp-bg-card.active')?.dataset.bgName`)).toBe('snowy night')
   await eventually(isCalledLive).toBe(true)
 
@@ -82,10 +82,10 @@ test('every background says what it costs, and comes with one click', async () =
   await eventually(() => page(`document.querySelector('.dialog-title')?.textContent`)).toMatch(/^Restart VTube Studio/)
   expect(vts.runs().starts).toHaveLength(1)
   await user.clickOn('.dialog .btn-primary')
-  await expect.poll(() => background().catch(() => null), { timeout: 30_000 }).toBe('50% #1')
+  await eventually(() => background().catch(() => null)).toBe('50% #1')
   await eventually(() => cost('50% #1')).toBe('')
   expect(vts.runs().starts).toHaveLength(2)
-}, 90_000)
+})
 
 test('the wind blows until it is switched off, and comes back with VTube Studio', async () => {
   const pill = '.cp-physics-wind-pill > .icon'
@@ -95,9 +95,9 @@ test('the wind blows until it is switched off, and comes back with VTube Studio'
   await eventually(blows).toBe(true)
   await vts.quit()
   await vts.start()
-  await expect.poll(blows, { timeout: 20_000 }).toBe(true)
+  await eventually(blows).toBe(true)
   await user.clickOn(pill)
   await eventually(blows).toBe(false)
   await new Promise(resolve => setTimeout(resolve, 1500))
   expect(await blows()).toBe(false)
-}, 60_000)
+})

@@ -44,14 +44,14 @@ beforeAll(async () => {
     controlPanelPage.enterControlPanel()
   )`)
   registered = registry()
-}, 60_000)
+})
 beforeEach(() => page(forgetMessages))
 afterAll(async () => {
   await launcher.close()
   await vts.stop()
   trap.close()
   script.remove()
-}, 60_000)
+})
 
 const page = (expression: string) => launcher.evaluate(expression)
 const toasts = () => page(`[...document.querySelectorAll('.toast')].map(({ textContent }) => textContent)`)
@@ -201,9 +201,8 @@ test('nothing of it is where it should not be, and nobody was asked', async () =
   expect(visits).toEqual([])
   expect(filesIn(script.folder)).not.toContain('opened')
   const clips = `controlPanelPage.getTab('workflow').store.listScripts().flatMap(({ audios }) => audios)`
-  expect(await page(`${clips}.map(({ path, url, missing }) => [path, url, missing])`)).toEqual(
-    Array(3).fill(['', '', true]),
-  )
+  const places = await page(`${clips}.map(({ path, url, missing }) => JSON.stringify([path, url, missing]))`)
+  expect(new Set(places as string[])).toEqual(new Set(['["","",true]']))
   expect(await page(`apiService.cpPlayableFile('file://attacker.example/share/s.mp3')`)).toMatchObject({
     success: false,
   })

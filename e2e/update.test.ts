@@ -3,7 +3,7 @@ import { once } from 'node:events'
 import { existsSync } from 'node:fs'
 import { appendFile, chmod, mkdir, readdir, readFile, writeFile } from 'node:fs/promises'
 import path from 'node:path'
-import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { buildPage } from '../app/scripts/build-page.ts'
 import { makeAuthority } from '../app/scripts/release/fixtures/certificates.ts'
 import { makeStandIn } from '../app/scripts/release/fixtures/stand-in.ts'
@@ -24,8 +24,6 @@ let launcher: Launcher
 let signer: string
 let signed: Buffer
 
-vi.setConfig({ testTimeout: 120_000 })
-
 beforeAll(async () => {
   installDebianPackages(['nsis', 'osslsigncode'])
   services = await startServices()
@@ -40,7 +38,7 @@ beforeAll(async () => {
   script.answerDialogs({})
   await writeFile(file('programs', 'xdg-open'), `#!/bin/sh\necho "$1" >> '${file('opened')}'\n`)
   await chmod(file('programs', 'xdg-open'), 0o755)
-}, 300_000)
+})
 
 afterEach(async () => {
   await launcher?.close()
@@ -162,7 +160,7 @@ test('a release whose page fails at its first line leads its user to another one
   }
   const env = { ...process.env, ...script.answerDialogs({ 'Startup Failed': 'Open the download page' }), ...own }
   const broken = spawn(process.execPath, ['app/main.ts'], { env, stdio: ['ignore', 'ignore', 'ignore', 'ipc'] })
-  await expect.poll(opened, { timeout: 60_000 }).toEqual([`${services.origin}/github/launcher/launcher/releases`])
+  await eventually(opened).toEqual([`${services.origin}/github/launcher/launcher/releases`])
   expect(script.dialogs.at(-1)?.text).toContain('This version may be broken')
   expect(await readFile(file('home', 'Desktop', 'launcher_crash_log.txt'), 'utf8')).toContain('a broken release')
   broken.disconnect()
@@ -180,7 +178,7 @@ test('the previous launcher comes into the VTube Studio folder and takes over', 
   await page(`globalModelOnboarding.setRuntimeAutostart(true)`)
   const entry = String(await page(`launcher.getRuntimeAutostart().then(({ command }) => command)`))
   await page(`document.querySelector('dialog.active .btn-primary').click()`)
-  await expect.poll(opened, { timeout: 60_000 }).toEqual([`${folder}/launcher.exe`])
+  await eventually(opened).toEqual([`${folder}/launcher.exe`])
   await eventually(hasEnded).toBe(true)
   expect(script.dialogs.at(-1)?.text).toContain(`${folder}/launcher.exe`)
   const shortcut = entry.replace('[startup-shortcut] ', '')

@@ -1,11 +1,12 @@
 import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { UnknownRecord } from '../shared/records.ts'
 import { type SimulatedServices, startServices } from '../simulators/services/index.ts'
 import type { SimulatedVts } from '../simulators/vts/index.ts'
 import { type Launcher, startLauncher, startSimulatedVts } from './launcher.ts'
+import { eventually } from './panel.ts'
 
 /** Uses the maker's web services through the page, from the first visit to the letter on the desktop. */
 
@@ -15,9 +16,6 @@ let vts: SimulatedVts
 let launcher: Launcher
 const secrets: unknown[] = []
 const mail = 'xiaoman@stream.example'
-
-// Each step starts a program, and the computer may be busy.
-vi.setConfig({ testTimeout: 90_000 })
 
 beforeAll(async () => {
   userData = await mkdtemp(path.join(os.tmpdir(), 'launcher-services-'))
@@ -29,7 +27,7 @@ beforeAll(async () => {
     vtsRoot: vts.folder,
     env: services.environment,
   })
-}, 60_000)
+})
 
 afterAll(async () => {
   await launcher?.close()
@@ -158,7 +156,7 @@ test('of a shop without end only the beginning is drawn, and more when the user 
   const drawn = Number(await launcher.evaluate(`${cards}.length`))
   expect([drawn > 0, drawn < 500]).toEqual([true, true])
   await launcher.evaluate(`[...${cards}].at(-1).scrollIntoView()`)
-  await expect.poll(() => launcher.evaluate(`${cards}.length`), { timeout: 20_000 }).toBeGreaterThan(drawn)
+  await eventually(() => launcher.evaluate(`${cards}.length`)).toBeGreaterThan(drawn)
 })
 
 test('whatever goes wrong comes back as an answer', async () => {

@@ -4,7 +4,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import os from 'node:os'
 import path from 'node:path'
-import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import type { ViewState } from '../app/bridge/web-views.ts'
 import { type SimulatedServices, startServices } from '../simulators/services/index.ts'
 import { type Launcher, startLauncher, userOf } from './launcher.ts'
@@ -17,8 +17,6 @@ let services: SimulatedServices
 let launcher: Launcher
 let user: ReturnType<typeof userOf>
 
-vi.setConfig({ testTimeout: 120_000 })
-
 beforeAll(async () => {
   folder = await mkdtemp(path.join(os.tmpdir(), 'launcher-sites-'))
   services = await startServices()
@@ -28,7 +26,10 @@ beforeAll(async () => {
   await writeFile(browser, `#!/bin/sh\necho "$1" >> '${folder}/opened'\n`)
   await chmod(browser, 0o755)
 })
-afterEach(() => launcher?.close())
+afterEach(async () => {
+  await launcher?.close()
+  await rm(path.join(folder, 'opened'), { force: true })
+})
 afterAll(async () => {
   await services.stop()
   await rm(folder, { recursive: true, force: true, maxRetries: 5 })
@@ -142,5 +143,5 @@ function page(expression: string): Promise<unknown> {
 
 /** Waits up to 30 s, since each site starts a browser of its own. */
 function eventually<Value>(read: () => Promise<Value>) {
-  return expect.poll(read, { timeout: 30_000, interval: 100 })
+  return expect.poll(read, { timeout: 60_000, interval: 100 })
 }

@@ -9,7 +9,7 @@ let launcher: Launcher
 beforeAll(async () => {
   script.answer({ 'prepare-encrypted-runtime': { delayMs: 60_000 } })
   launcher = await startLauncher({ backend: script.program, env: script.env, vtsRoot: script.makeVts('VTS') })
-}, 60_000)
+})
 afterAll(async () => {
   await launcher.close()
   script.remove()

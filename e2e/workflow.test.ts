@@ -18,7 +18,7 @@ beforeAll(async () => {
   vts = await startSimulatedVts({ settings: { modelLoadTime: 50, modelLoadPause: 0 } })
   welcomeWithShow(userData, vts.folder)
   await open()
-}, 60_000)
+})
 
 beforeEach(async () => {
   await page(forgetMessages)
@@ -29,7 +29,7 @@ afterAll(async () => {
   expect(vts.crashes()).toEqual([])
   await vts.stop()
   rmSync(userData, { recursive: true, force: true })
-}, 60_000)
+})
 
 test('a newcomer finds a show of which nothing is missing, and one click plays it', async () => {
   await eventually(() => page(`document.querySelectorAll('.cp-wf-timeline-clip').length`)).toBeGreaterThan(5)
@@ -211,7 +211,7 @@ test('a streamer follows a long show in the list, sees that its music is lost, a
   await user.clickOn('.cp-dialog-clear')
   await eventually(() => page(`document.querySelector('dialog')`)).toBeNull()
   await eventually(async () => (await vts.state()).items.filter(({ leaving }) => !leaving)).toEqual([])
-}, 60_000)
+})
 
 test('a new workflow is in sight at the end of a long list, also after a visit to another tab', async () => {
   // Scroll beyond the rendered part of the list

@@ -95,7 +95,7 @@ export async function newStreamer(
   }
   await prepare(vts)
   await vts.start()
-  await vi.waitFor(async () => expect((await live.call('get_current_model')).success).toBe(true), 10_000)
+  await vi.waitFor(async () => expect((await live.call('get_current_model')).success).toBe(true), 60_000)
   const streamer = { vts, live, launcher: await newLauncher() }
   const { panel } = streamer.launcher
   const { configService } = await import('../app/src/services/config-service.ts')

@@ -1,6 +1,6 @@
 import { copyFileSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test } from 'vitest'
 import { type SimulatedVts, startSimulatedVts } from './index.ts'
 import { signedInPlugin, type TestPlugin } from './test-plugin.ts'
 
@@ -72,32 +72,26 @@ test('a pinned item leaves with its model and comes back with it as a new instan
   expect(await plugin.ask('ItemPinRequest', { itemInstanceID: fan?.instanceID, pin: false })).toMatchObject({
     isPinned: false,
   })
-  await vi.waitFor(() =>
-    expect(plugin.events('ItemEvent').map(({ itemEventType }) => itemEventType)).toEqual([
-      'Added',
-      'Added',
-      'DroppedPinned',
-      'Removed',
-      'Added',
-    ]),
-  )
+  await expect
+    .poll(() => plugin.events('ItemEvent').map(({ itemEventType }) => itemEventType))
+    .toEqual(['Added', 'Added', 'DroppedPinned', 'Removed', 'Added'])
 })
 
 test('unloading lists an item until it has faded out; a second try finds nothing', async () => {
-  const { instanceID } = await load('mug.png', { fadeTime: 0.1 })
+  const { instanceID } = await load('mug.png', { fadeTime: 1 })
   const unload = () => plugin.ask('ItemUnloadRequest', { instanceIDs: [instanceID] })
   expect(await unload()).toEqual({ unloadedItems: [{ instanceID, fileName: 'mug.png' }] })
   expect(await unload()).toEqual({ unloadedItems: [] })
   expect(await instances()).toHaveLength(1)
-  await vi.waitFor(async () => expect(await instances()).toEqual([]))
+  await expect.poll(() => instances()).toEqual([])
 })
 
 test('an item that was just loaded cannot be unloaded yet', async () => {
-  await vts.configure({ itemSettleTime: 100 })
+  await vts.configure({ itemSettleTime: 1000 })
   const { instanceID } = await load('mug.png')
   const unload = () => plugin.ask('ItemUnloadRequest', { instanceIDs: [instanceID] })
   expect(await unload()).toMatchObject({ errorID: 800 })
-  await vi.waitFor(async () => expect(await unload()).toMatchObject({ unloadedItems: [{ instanceID }] }))
+  await expect.poll(() => unload()).toMatchObject({ unloadedItems: [{ instanceID }] })
 })
 
 test.each([
@@ -115,7 +109,7 @@ test('items that a plugin asked to go with it do so, others stay', async () => {
   await load('mug.png', { unloadWhenPluginDisconnects: true })
   await load('fan.png')
   await plugin.close()
-  await vi.waitFor(async () => expect((await vts.state()).items.map(({ fileName }) => fileName)).toEqual(['fan.png']))
+  await expect.poll(async () => (await vts.state()).items.map(({ fileName }) => fileName)).toEqual(['fan.png'])
 })
 
 test('a new file can be loaded only after the file list was asked for', async () => {
@@ -138,16 +132,16 @@ test('a scene is toggled: any item left on stage makes its hotkey remove the res
   const trigger = () => plugin.ask('HotkeyTriggerRequest', { hotkeyID: 'Tea time' })
   const onStage = async () => (await instances()).filter(({ sceneName }) => sceneName === 'Tea_Time')
   await trigger()
-  await vi.waitFor(async () => expect(await onStage()).toHaveLength(3))
+  await expect.poll(() => onStage()).toHaveLength(3)
 
   const [first, ...others] = await onStage()
   await plugin.ask('ItemUnloadRequest', {
     instanceIDs: others.map(({ instanceID }) => instanceID),
     allowUnloadingItemsLoadedByUserOrOtherPlugins: true,
   })
-  await vi.waitFor(async () => expect(await onStage()).toEqual([first]))
+  await expect.poll(() => onStage()).toEqual([first])
   await trigger()
-  await vi.waitFor(async () => expect(await onStage()).toEqual([]))
+  await expect.poll(() => onStage()).toEqual([])
 })
 
 test('a scene file is read at each trigger; missing files and items of other models are left out', async () => {
@@ -162,6 +156,6 @@ test('a scene file is read at each trigger; missing files and items of other mod
   writeFileSync(file, JSON.stringify(scene))
   await load('fan.png', { order: 4 })
   await plugin.ask('HotkeyTriggerRequest', { hotkeyID: 'Tea time' })
-  await vi.waitFor(async () => expect(await instances()).toHaveLength(2))
+  await expect.poll(() => instances()).toHaveLength(2)
   expect((await instances())[1]).toMatchObject({ fileName: 'plant.png', order: 5, sceneName: 'Tea_Time' })
 })

@@ -1,6 +1,6 @@
 import { writeFileSync } from 'node:fs'
 import path from 'node:path'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test } from 'vitest'
 import { effectPreset } from './effect-presets.ts'
 import { type SimulatedVts, startSimulatedVts } from './index.ts'
 import { type Hotkey, hotkeyTemplate } from './model-file.ts'
@@ -37,12 +37,9 @@ test('effect values are kept in range, presets replace them all, and events tell
     activeEffectCount: 1,
   })
   expect((await vts.state()).effects.values).toMatchObject({ 'bloom-strength': '0', 'color_grading-strength': '1' })
-  await vi.waitFor(() =>
-    expect(plugin.events('PostProcessingEvent').map(({ currentPreset }) => currentPreset)).toEqual([
-      '',
-      'Warm evening',
-    ]),
-  )
+  await expect
+    .poll(() => plugin.events('PostProcessingEvent').map(({ currentPreset }) => currentPreset))
+    .toEqual(['', 'Warm evening'])
   expect(await plugin.ask('PostProcessingUpdateRequest')).toMatchObject({
     postProcessingActive: false,
     activePreset: '',
@@ -92,12 +89,12 @@ test('tints match names in any case, the last one wins, and they go with the ses
     ['HairBack', 20, 1],
   ])
   await plugin.close()
-  await vi.waitFor(async () => expect(await reds()).toEqual([['HairBack', 20, 1]]))
+  await expect.poll(() => reds()).toEqual([['HairBack', 20, 1]])
 })
 
 test('physics overrides end by themselves, and keep other plugins out until then', async () => {
   const other = await signedInPlugin(vts.port, 'Other plugin')
-  const override = (id: string) => ({ windOverrides: [{ id, value: 1.5, overrideSeconds: 0.1 }] })
+  const override = (id: string) => ({ windOverrides: [{ id, value: 1.5, overrideSeconds: 1 }] })
   expect(await plugin.ask('SetCurrentModelPhysicsRequest', override('unknown'))).toMatchObject({ errorID: 704 })
   expect(await plugin.ask('SetCurrentModelPhysicsRequest', override('PhysicsSetting1'))).toEqual({})
   expect(await other.ask('SetCurrentModelPhysicsRequest', override('PhysicsSetting2'))).toMatchObject({ errorID: 702 })
@@ -105,7 +102,7 @@ test('physics overrides end by themselves, and keep other plugins out until then
     apiPhysicsOverridePluginName: 'Test plugin',
     physicsGroups: [{ windMultiplier: 1 }, {}, {}],
   })
-  await vi.waitFor(async () => expect((await vts.state()).model?.physicsOverrides).toEqual([]))
+  await expect.poll(async () => (await vts.state()).model?.physicsOverrides).toEqual([])
 })
 
 test('an overlay hotkey sets what it recorded, a moment later, and the whole API can fall silent over it', async () => {
@@ -134,7 +131,5 @@ test('an overlay hotkey sets what it recorded, a moment later, and the whole API
 
   await vts.configure({ overlaySilence: 0, overlayStaysActive: true })
   await plugin.ask('HotkeyTriggerRequest', { hotkeyID: 'Overlay false' })
-  await vi.waitFor(async () =>
-    expect(await state()).toMatchObject({ active: true, colorAvgG: 255, colorOverlayB: 255 }),
-  )
+  await expect.poll(() => state()).toMatchObject({ active: true, colorAvgG: 255, colorOverlayB: 255 })
 })

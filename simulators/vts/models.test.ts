@@ -1,6 +1,6 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test } from 'vitest'
 import { delay } from '../../shared/async/time-limit.ts'
 import { type SimulatedVts, startSimulatedVts } from './index.ts'
 import { hotkeyTemplate, type ModelFile } from './model-file.ts'
@@ -22,7 +22,7 @@ afterEach(async () => {
 
 async function loadAgain(): Promise<void> {
   await plugin.ask('ModelLoadRequest', { modelID: inky })
-  await vi.waitFor(async () => expect((await vts.state()).model).not.toBeNull())
+  await expect.poll(async () => (await vts.state()).model).not.toBeNull()
 }
 
 test('a model is loaded once the pause is over, and all that belonged to the old one is forgotten', async () => {
@@ -31,19 +31,19 @@ test('a model is loaded once the pause is over, and all that belonged to the old
     colorTint: { colorR: 9, colorG: 9, colorB: 9, colorA: 255 },
     artMeshMatcher: { tintAll: true },
   })
+  await vts.configure({ modelLoadTime: 500, modelLoadPause: 1000 })
   expect(await plugin.ask('ModelLoadRequest', { modelID: nimbus })).toEqual({ modelID: nimbus })
   expect(await plugin.ask('CurrentModelRequest')).toMatchObject({ modelLoaded: false, modelID: '' })
   expect(await plugin.ask('ModelLoadRequest', { modelID: inky })).toMatchObject({ errorID: 153 })
-  await delay(100)
-  expect(await plugin.ask('ModelLoadRequest', { modelID: inky })).toEqual({ modelID: inky })
-  await vi.waitFor(() =>
-    expect(plugin.events('ModelLoadedEvent').map(({ modelLoaded, modelName }) => [modelLoaded, modelName])).toEqual([
+  await expect.poll(() => plugin.ask('ModelLoadRequest', { modelID: inky })).toEqual({ modelID: inky })
+  await expect
+    .poll(() => plugin.events('ModelLoadedEvent').map(({ modelLoaded, modelName }) => [modelLoaded, modelName]))
+    .toEqual([
       [false, 'Inky'],
       [true, 'Nimbus'],
       [false, 'Nimbus'],
       [true, 'Inky'],
-    ]),
-  )
+    ])
   expect((await vts.state()).model).toMatchObject({ name: 'Inky', tints: {} })
   expect(await plugin.ask('ModelLoadRequest', { modelID: 'f'.repeat(32) })).toMatchObject({ errorID: 152 })
 })
@@ -55,7 +55,7 @@ test('the answer to a load comes before its event or after it', async () => {
   for (let count = 0; count < 10 && orders.size < 2; count++) {
     plugin.received.length = 0
     await plugin.ask('ModelLoadRequest', { modelID: count % 2 ? inky : nimbus })
-    await vi.waitFor(() => expect(plugin.received).toHaveLength(3))
+    await expect.poll(() => plugin.received).toHaveLength(3)
     orders.add(plugin.received.map(({ messageType }) => messageType).join())
     await delay(100)
   }
@@ -113,7 +113,7 @@ test('hotkeys toggle, wait for their turn, and refuse what cannot be done now', 
   await vts.user.pressHotkey('Wave')
   await vts.user.openWindow()
   expect(await trigger('Tears')).toMatchObject({ errorID: 205 })
-  await vi.waitFor(() => expect(plugin.events('HotkeyTriggeredEvent')).toHaveLength(4))
+  await expect.poll(() => plugin.events('HotkeyTriggeredEvent')).toHaveLength(4)
   expect(plugin.events('HotkeyTriggeredEvent').at(-1)).toMatchObject({
     hotkeyName: 'Wave',
     hotkeyTriggeredByAPI: false,
@@ -125,7 +125,7 @@ test('no more than 32 hotkeys wait for their turn', async () => {
   const Hotkeys = Array.from({ length: 40 }, (_, index) => ({ ...hotkeyTemplate, Name: `Hotkey ${index}` }))
   await vts.user.changeModelSettings({ Hotkeys })
   for (const { Name } of Hotkeys) void plugin.ask('HotkeyTriggerRequest', { hotkeyID: Name })
-  await vi.waitFor(() => expect(plugin.events('APIError').length).toBeGreaterThanOrEqual(6))
+  await expect.poll(() => plugin.events('APIError').length).toBeGreaterThanOrEqual(6)
   expect(new Set(plugin.events('APIError').map(({ errorID }) => errorID))).toEqual(new Set([200]))
 })
 

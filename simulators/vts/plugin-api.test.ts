@@ -53,13 +53,13 @@ test('the user is asked once for a token, which then signs in every session unti
   const [first, second] = [await connectPlugin(vts.port), await connectPlugin(vts.port)]
 
   const refused = first.ask('AuthenticationTokenRequest', identity)
-  await vi.waitFor(async () => expect((await vts.state()).openQuestion?.name).toBe('Curious plugin'))
+  await expect.poll(async () => (await vts.state()).openQuestion?.name).toBe('Curious plugin')
   expect(await second.ask('AuthenticationTokenRequest', identity)).toMatchObject({ errorID: 51 })
   await vts.user.answerQuestion(false)
   expect(await refused).toMatchObject({ errorID: 50 })
 
   const allowed = first.ask('AuthenticationTokenRequest', identity)
-  await vi.waitFor(() => vts.user.answerQuestion(true))
+  await vi.waitFor(() => vts.user.answerQuestion(true), 15_000)
   const { authenticationToken } = await allowed
   expect(vts.questions()).toHaveLength(2)
   const signIn = (name: string) =>
@@ -78,8 +78,8 @@ test.each<[outcome: string, done: boolean, fault: Fault]>([
   ['error 206', true, { answer: 206, carriedOut: true }],
   ['no answer', false, { answer: 'none' }],
   ['no answer', true, { answer: 'none', carriedOut: true }],
-  ['no answer', true, { answerLate: 400 }],
-  ['no answer', false, { delay: 400 }],
+  ['no answer', true, { answerLate: 1000 }],
+  ['no answer', false, { delay: 1000 }],
   ['connection lost', false, { answer: 'drop the connection' }],
   ['connection lost', true, { answer: 'drop the connection', carriedOut: true }],
   ['connection lost', false, { answer: 'close the port', portClosedFor: 50 }],
@@ -92,25 +92,25 @@ test.each<[outcome: string, done: boolean, fault: Fault]>([
         .ask('ExpressionActivationRequest', request)
         .then(({ errorID }) => (errorID ? `error ${errorID}` : 'answer')),
       once(plugin.socket, 'close').then(() => 'connection lost'),
-      delay(200).then(() => 'no answer'),
+      ...(outcome === 'no answer' ? [delay(200).then(() => 'no answer')] : []),
     ])
   await vts.addFault('ExpressionActivationRequest', fault)
   expect(await send()).toBe(outcome)
   expect((await vts.state()).model?.expressions['tears.exp3.json']).toBe(done)
 
-  const next = await vi.waitFor(() => signedInPlugin(vts.port))
+  const next = await vi.waitFor(() => signedInPlugin(vts.port), 15_000)
   expect(await next.ask('ExpressionActivationRequest', { ...request, active: false })).toEqual({})
-  await delay(fault.delay ? 300 : 0)
+  await delay(fault.delay ?? 0)
   await next.ask('ExpressionActivationRequest', { ...request, active: false })
   await next.close()
 })
 
 test('while the whole API is silent, requests wait and are answered afterwards', async () => {
   const plugin = await signedInPlugin(vts.port)
-  await vts.beSilent(150)
+  await vts.beSilent(1000)
   const asked = performance.now()
   expect(await plugin.ask('StatisticsRequest')).toHaveProperty('uptime')
-  expect(performance.now() - asked).toBeGreaterThan(140)
+  expect(performance.now() - asked).toBeGreaterThan(500)
   await plugin.close()
 })
 
@@ -131,10 +131,10 @@ test('a value of a wrong type is refused, and one thread may stutter', async () 
 })
 
 test('a big model may silence the API while it loads', async () => {
-  await vts.configure({ silentWhileLoading: true, modelLoadTime: 300 })
+  await vts.configure({ silentWhileLoading: true, modelLoadTime: 1500 })
   const plugin = await signedInPlugin(vts.port)
   const loaded = vts.user.loadModel('Nimbus')
-  await vi.waitFor(async () => expect((await vts.state()).loadingModel).toBe(true))
+  await expect.poll(async () => (await vts.state()).loadingModel).toBe(true)
   const asked = performance.now()
   await plugin.ask('StatisticsRequest')
   expect(performance.now() - asked).toBeGreaterThan(100)
@@ -145,7 +145,7 @@ test('a big model may silence the API while it loads', async () => {
 test('switched off by the user, the API is gone until it is switched on again', async () => {
   const plugin = await signedInPlugin(vts.port)
   await vts.user.switchApi(false)
-  await vi.waitFor(() => expect(plugin.socket.readyState).toBe(WebSocket.CLOSED))
+  await expect.poll(() => plugin.socket.readyState).toBe(WebSocket.CLOSED)
   await expect(connectPlugin(vts.port)).rejects.toBeDefined()
   await vts.user.switchApi(true)
   await (await signedInPlugin(vts.port)).close()
