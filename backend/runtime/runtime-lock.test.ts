@@ -6,22 +6,19 @@ import path from 'node:path'
 import { expect, test } from 'vitest'
 import { runtimeLock, tryLock, withLock } from './runtime-lock.ts'
 
-test.skipIf(process.getuid?.() !== 0)(
-  'waiting for a lock that another user holds ends with a failure',
-  async () => {
-    const home = mkdtempSync(path.join(os.tmpdir(), 'claim-'))
-    chmodSync(home, 0o755)
-    process.env.APPDATA = home
-    const module = JSON.stringify(new URL('./runtime-lock.ts', import.meta.url).href)
-    const script = `await (await import(${module})).${tryLock.name}('${runtimeLock}')
+test.skipIf(process.getuid?.() !== 0)('waiting for a lock that another user holds ends with a failure', async () => {
+  const home = mkdtempSync(path.join(os.tmpdir(), 'claim-'))
+  chmodSync(home, 0o755)
+  process.env.APPDATA = home
+  const module = JSON.stringify(new URL('./runtime-lock.ts', import.meta.url).href)
+  const script = `await (await import(${module})).${tryLock.name}('${runtimeLock}')
     console.log(); setInterval(() => {}, 1000)`
-    const stranger = spawn(process.execPath, ['--input-type=module', '-e', script], { uid: 65_534 })
-    await once(stranger.stdout, 'data')
-    const reason = { result: { code: 'RUNTIME_CLAIMED_BY_OTHERS' } }
-    await expect(withLock(runtimeLock, async () => {})).rejects.toMatchObject(reason)
-    stranger.kill()
-    await once(stranger, 'close')
-    expect(await withLock(runtimeLock, async () => 'done')).toBe('done')
-    rmSync(home, { recursive: true })
-  },
-)
+  const stranger = spawn(process.execPath, ['--input-type=module', '-e', script], { uid: 65_534 })
+  await once(stranger.stdout, 'data')
+  const reason = { result: { code: 'RUNTIME_CLAIMED_BY_OTHERS' } }
+  await expect(withLock(runtimeLock, async () => {})).rejects.toMatchObject(reason)
+  stranger.kill()
+  await once(stranger, 'close')
+  expect(await withLock(runtimeLock, async () => 'done')).toBe('done')
+  rmSync(home, { recursive: true })
+})

@@ -25,8 +25,8 @@ interface Opening {
 }
 
 /**
- * Measures with a big collection how long tabs take to open, and for how long they block the page: at full speed, and
- * at a quarter of it, as beside a game.
+ * Measures with a big collection how long tabs take to open: at full speed, and at a quarter of it, as beside a game.
+ * Also measures for how long they block the page while a workflow plays.
  */
 export async function measureTabs(): Promise<readonly Comparison[]> {
   const { launcher, vts } = await startWithCollection()
@@ -43,6 +43,8 @@ export async function measureTabs(): Promise<readonly Comparison[]> {
   // Ignore the first opening, in which the browser compiles the tab's code
   await openAll()
   const [fullSpeed, slow] = [await measure(1), await measure(4)]
+  await launcher.evaluate(playLongShow)
+  const duringShow = await measure(1)
   await launcher.close()
   await vts.stop()
   return Object.keys(targets).flatMap(name => {
@@ -50,7 +52,7 @@ export async function measureTabs(): Promise<readonly Comparison[]> {
       median(openings.map(all => all[name]?.[part] ?? Number.NaN))
     return [
       { what: `${name}: first sign`, measured: typical(fullSpeed, 'sign'), ...upTo(100) },
-      { what: `${name}: standstill of a show`, measured: typical(fullSpeed, 'standstill'), ...upTo(50) },
+      { what: `${name}: standstill of a show`, measured: typical(duringShow, 'standstill'), ...upTo(50) },
       { what: `${name}: first sign, 1/4 speed`, measured: typical(slow, 'sign'), ...upTo(400) },
     ]
   })
@@ -59,6 +61,17 @@ export async function measureTabs(): Promise<readonly Comparison[]> {
 function upTo(milliseconds: number) {
   return { unit: 'ms', floor: frameMs, aim: { more: Math.floor(milliseconds - frameMs) } } as const
 }
+
+/** Script for the page. The only step of the workflow comes after an hour. */
+const playLongShow = `(async () => {
+  const tab = controlPanelPage.getTab('workflow')
+  const [{ hotkeyID: targetId }] = controlPanelPage.hotkeys
+  const { id } = tab.store.createScript('Long show')
+  const step = { type: 'expression', moduleId: 'expressions', targetId, startMs: 3_600_000 }
+  tab.store.updateScript(id, { steps: [step] })
+  void tab._runScript()
+  while (!tab._workflowRunning) await new Promise(resolve => setTimeout(resolve, 50))
+})()`
 
 /** Script for the page. Measures with timers, which workflows use for their steps, too. */
 const clock = `(() => {

@@ -20,6 +20,16 @@ export interface LazyList<Entry> {
 
 const entriesInBlock = 12
 
+let mustLeaveTime = () => false
+
+/**
+ * Renders at most one block per frame while `isNeeded` returns true, for timers that have to be punctual. Otherwise all
+ * blocks in view appear in the same frame.
+ */
+export function leaveTimeForTimers(isNeeded: () => boolean): void {
+  mustLeaveTime = isNeeded
+}
+
 /**
  * Splits a list that can have thousands of entries into blocks of full rows. Only blocks near the view are rendered
  * completely.
@@ -110,8 +120,7 @@ function applyDistance({ target, isIntersecting, boundingClientRect }: Intersect
   // Blocks in a closed panel have no size. They keep their content for when it is opened again
   if (!block || boundingClientRect.width === 0) return
   if (isIntersecting) {
-    if (nearBlocks.size === 0) requestAnimationFrame(renderNearBlocks)
-    nearBlocks.add(block)
+    addNearBlock(block)
   } else {
     nearBlocks.delete(block)
     if (block.detail === 'full' && !target.contains(document.activeElement)) block.renderWith('names')
@@ -121,16 +130,29 @@ function applyDistance({ target, isIntersecting, boundingClientRect }: Intersect
 /** Blocks near the view that are not rendered completely yet. */
 const nearBlocks = new Set<LazyBlockDirective>()
 
-/**
- * Renders the blocks in view at once, and the others a few per frame, so that neither scrolling nor a show stutters.
- */
+function addNearBlock(block: LazyBlockDirective): void {
+  if (nearBlocks.size === 0) renderInNextFrame()
+  nearBlocks.add(block)
+}
+
+function renderInNextFrame(): void {
+  // A frame that is due comes before timers that are due, unless another timer requests it
+  if (mustLeaveTime()) setTimeout(() => requestAnimationFrame(renderNearBlocks))
+  else requestAnimationFrame(renderNearBlocks)
+}
+
+/** Renders the blocks in view at once, and the others a few per frame, so that scrolling doesn't stutter. */
 function renderNearBlocks(): void {
   const visible = visibleBlocks(nearBlocks)
-  for (const block of visible.length > 0 ? visible : firstBlocks(nearBlocks)) {
+  for (const block of visible.length > 0 ? blocksForOneFrame(visible) : firstBlocks(nearBlocks)) {
     nearBlocks.delete(block)
     block.renderWith('full')
   }
-  if (nearBlocks.size > 0) requestAnimationFrame(renderNearBlocks)
+  if (nearBlocks.size > 0) renderInNextFrame()
+}
+
+function blocksForOneFrame(visible: readonly LazyBlockDirective[]): readonly LazyBlockDirective[] {
+  return mustLeaveTime() ? firstBlocks(visible) : visible
 }
 
 function firstBlocks(blocks: Iterable<LazyBlockDirective>): readonly LazyBlockDirective[] {
@@ -190,7 +212,9 @@ function addNewBlock(block: LazyBlockDirective): void {
 function renderNewBlocks(): void {
   const blocks = newBlocks
   newBlocks = []
-  for (const block of visibleBlocks(blocks)) block.renderWith('full')
+  const visible = visibleBlocks(blocks)
+  for (const block of blocksForOneFrame(visible)) block.renderWith('full')
+  for (const block of visible) if (block.detail !== 'full') addNearBlock(block)
   for (const block of blocks.filter(({ detail }) => detail === 'none')) {
     unnamedBlocks.add(block)
     requestIdleCallback(() => renderNamesIn(block))

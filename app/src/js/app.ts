@@ -1,5 +1,6 @@
 import { SingleFlight } from '../../../shared/async/single-flight.ts'
 import { errorText } from '../../../shared/results.ts'
+import { leaveTimeForTimers } from '../components/lazy-list.ts'
 import { features, type Language } from '../config/features.ts'
 import { accountPage } from '../pages/account/account-page.ts'
 import { artworkPage } from '../pages/artwork/artwork-page.ts'
@@ -23,6 +24,7 @@ import { tutorialPage } from '../pages/tutorial/tutorial-page.ts'
 import { apiService } from '../services/api-service.ts'
 import { configService } from '../services/config-service.ts'
 import { i18n } from '../services/i18n.ts'
+import { stage } from '../stage/stage.ts'
 import { checkForUpdates } from '../updates/update-flow.ts'
 import { showError, showWarning } from '../utils/toast.ts'
 import { Navigation } from './navigation.ts'
@@ -80,6 +82,7 @@ export class App extends Navigation {
     this.initLauncherSidebarResize()
     // Bind the hotkeys before the models load: the one that opens the log matters most when they don't
     this.bindHotkeys()
+    leaveTimeForTimers(() => stage.show?.isPlaying === true)
 
     void this.displayVersion()
     void runStep('updates', checkForUpdates)
