@@ -176,26 +176,40 @@ test('of a long workflow the steps are there wherever the user looks', async () 
   await eventually(async () => (await left('.cp-wf-clip-name')) - (await left('.cp-wf-timeline-clip'))).toBe(30)
 })
 
-test('a streamer follows a long show in the list, sees that its music is lost, and tidies up', async () => {
+test('a streamer follows a long show, sees that its music is lost, and tidies up', async () => {
   const targetId = await page(`controlPanelPage.hotkeys.find(({ name }) => name === 'Wave').hotkeyID`)
   const wave = { moduleId: 'expressions', type: 'expression', targetId, durationMs: 300 }
-  const steps = Array.from({ length: 40 }, (_, index) => ({ ...wave, startMs: index * 300 }))
+  const laneOf = (index: number) => `track_${index < 37 ? 1 : 12}`
+  const steps = Array.from({ length: 40 }, (_, index) => ({ ...wave, startMs: index * 300, laneId: laneOf(index) }))
+  const tracks = Array.from({ length: 12 }, (_, index) => ({ id: `track_${index + 1}` }))
   const audios = [{ id: 'lost', name: 'song', url: 'file:///nowhere/song.mp3', path: '/nowhere/song.mp3' }]
   await page(`(() => {
     const tab = controlPanelPage.getTab('workflow')
     const { id } = tab.store.createScript('Waving')
-    tab.store.updateScript(id, { steps: ${JSON.stringify(steps)}, audios: ${JSON.stringify(audios)}, playheadMs: 9000 })
+    tab.store.updateScript(id, { ...${JSON.stringify({ tracks, steps, audios })}, playheadMs: 9000 })
     for (const name of ['Monday', 'Friday']) tab.store.createFolder(name)
+    tab._uiState.timelineScale = 0.5
     tab._openScript(id)
   })()`)
   await eventually(() => page(`document.querySelector('.cp-wf-audio-clip .cp-wf-clip-time').textContent`)).toBe(
     'The file cannot be read',
   )
 
+  // The last steps are in the twelfth lane, and the view scrolls along with the playhead by then
+  const scrolled = () => page(`document.querySelector('#cp-wf-step-list').scrollTop`)
+  await user.clickOn('.cp-wf-run')
+  await eventually(scrolled).toBeGreaterThan(500)
+  await eventually(() => page(`controlPanelPage.getTab('workflow')._workflowRunning`)).toBe(false)
+
+  await page(`(() => {
+    const tab = controlPanelPage.getTab('workflow')
+    tab._uiState.timelineScale = 0.12
+    tab._currentScript().playheadMs = 9000
+  })()`)
   await user.clickOn('[data-view-mode=vertical]')
   await user.clickOn('.cp-wf-run')
   // The show begins at the thirty-first of forty rows
-  await eventually(() => page(`document.querySelector('#cp-wf-step-list').scrollTop`)).toBeGreaterThan(1000)
+  await eventually(scrolled).toBeGreaterThan(1000)
   await page(`controlPanelPage.getTab('workflow')._stopRun()`)
 
   const folders = () =>

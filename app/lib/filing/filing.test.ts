@@ -166,6 +166,14 @@ describe('an upload', () => {
     expect((await state()).submitted).toBe(false)
   })
 
+  test('lets nobody submit the form unseen, not even right after the last picture', async () => {
+    page.change({ uploadedImages: 0 })
+    page.onEvent = showsCards
+    await soon(uploadImages(page.id, await pictures('1.png')))
+    page.change({ submitFound: false, fileInputCount: 0, uploadedImages: 0, results: ['提交成功'] })
+    expect(await soon(clickSubmit(page.id))).toMatchObject({ alreadySubmitted: true, evidence: '提交成功' })
+  })
+
   test('gives nothing to a page that the user has gone to meanwhile', async () => {
     page.change({ uploadedImages: 0 })
     page.onEvent = showsCards

@@ -41,9 +41,16 @@ class SubmissionWatch {
     this.#lastListRead = null
   }
 
-  /** Remembers the form. Call it before the assistant or the user may submit it. */
+  /** Remembers the form with its images. From the last image on, the user can submit it. */
+  async rememberForm(): Promise<void> {
+    const page = await evaluateInPage(this.#filing, readPage)
+    // The user may have submitted the form already, and the page shows the result instead
+    if (!this.#form || keepsForm(this.#form, page)) this.#form = page
+  }
+
+  /** Prepares the proof of a submission. Call it before the assistant clicks, or asks the user to. */
   async expectClick(): Promise<void> {
-    this.#form = await evaluateInPage(this.#filing, readPage)
+    await this.rememberForm()
     this.#filingsBefore ??= this.#readFilings()
     await this.#filingsBefore
   }

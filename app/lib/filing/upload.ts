@@ -29,6 +29,7 @@ export async function uploadImages(webContentsId: unknown, paths: readonly strin
     const error = await uploadOne(filing, image, { number: index + 1, loadedAt })
     if (error) return { success: false, error, uploaded: index, total }
   }
+  await watchOf(filing).rememberForm()
   return { success: true, uploaded: total, total, files: images.map(({ name }) => name) }
 }
 

@@ -17,14 +17,22 @@ import { warnOfVts } from './vts-warning.ts'
  */
 export async function executeStep(show: Show, step: PlayableStep): Promise<unknown> {
   if (step.moduleId === 'expressions' && !resourceOf(show.panel, step)) {
-    // The step that loads the model may be the next one, at the same time
-    await delay(0)
-    await show.modelSwitch
+    await untilListed(show, step)
     if (show.isOver) return undefined
   }
   const work = runStep(show, step)
   if (strategyFor(show.panel, step)?.action === 'switchModel') show.modelSwitch = Promise.allSettled([work])
   return work
+}
+
+/** Resolves when the expression is listed, or when no model is loading any more. */
+async function untilListed(show: Show, step: PlayableStep): Promise<void> {
+  // The step that loads the model may be the next one, at the same time
+  await delay(0)
+  let isLoading = true
+  const loading = show.modelSwitch.then(() => (isLoading = false))
+  // The step of the model goes on for seconds after its hotkeys are there
+  while (isLoading && !show.isOver && !resourceOf(show.panel, step)) await Promise.race([loading, delay(50)])
 }
 
 async function runStep(show: Show, step: PlayableStep): Promise<unknown> {

@@ -149,6 +149,16 @@ test('a smile comes again after the show has turned all expressions off', async 
   expect(await smilesAfter('expression smile', 'expression clear', 'expression smile')).toBe(true)
 })
 
+test('the next model smiles at its step although the last one was smiling, too', async () => {
+  showModel(true)
+  at(1500, () => {
+    smile.isOn = false
+    for (const hotkey of host.cp.hotkeys) hotkey.active = false
+    Object.assign(host.cp, { modelInfo: { modelID: 'mochi', modelName: 'Mochi', modelLoaded: true } })
+  })
+  expect(await smilesAfter('expression smile', 'expression smile')).toBe(true)
+})
+
 test('an expression that ends by itself comes with each of its steps', async () => {
   showModel(false)
   smile.lasts = 600

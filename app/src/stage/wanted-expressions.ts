@@ -14,6 +14,8 @@ export class WantedExpressions {
   readonly #wanted = new Map<string, boolean>()
   /** Hotkeys that VTube Studio has not answered yet, by expression file. */
   readonly #pendingHotkeys = new Map<string, Promise<Result | undefined>>()
+  /** The model of the wanted expressions. Other models can have expressions with the same file names. */
+  #modelID: string | undefined
   #refreshedAt = Number.NEGATIVE_INFINITY
 
   constructor(panel: Panel) {
@@ -23,6 +25,7 @@ export class WantedExpressions {
   /** Takes the current expressions as wanted. Call this when a show begins and after it has loaded another model. */
   readCurrent(): void {
     this.#wanted.clear()
+    this.#modelID = this.#panel.modelInfo?.modelID
     for (const { file, active } of this.#panel.hotkeys) if (file) this.#wanted.set(file, active)
   }
 
@@ -44,6 +47,7 @@ export class WantedExpressions {
     const hotkey = this.#find(hotkeyID)
     if (!hotkey?.staysOn) return this.#sendHotkey(hotkeyID, hotkey)
     const { file } = hotkey
+    this.#followModel()
     this.#wanted.set(file, !this.#isWanted(hotkey))
     const pressing =
       this.#pendingHotkeys.get(file) ?? this.#applyWanted(hotkey).finally(() => this.#pendingHotkeys.delete(file))
@@ -54,9 +58,14 @@ export class WantedExpressions {
   /** Wants all expressions of a folder on, or off if all of them are on. Returns true for on. */
   toggleAll(hotkeyIDs: readonly string[]): boolean {
     const hotkeys = hotkeyIDs.flatMap(id => this.#find(id) ?? [])
+    this.#followModel()
     const turnsOn = !hotkeys.every(hotkey => this.#isWanted(hotkey))
     for (const { file, staysOn } of hotkeys) if (staysOn) this.#wanted.set(file, turnsOn)
     return turnsOn
+  }
+
+  #followModel(): void {
+    if (this.#panel.modelInfo?.modelID !== this.#modelID) this.readCurrent()
   }
 
   /** Sends the hotkey until VTube Studio shows the wanted state. Undefined if it was shown already. */

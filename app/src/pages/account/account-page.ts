@@ -78,6 +78,8 @@ export class AccountPage {
 
   async open({ message, reason, reasonType, type }: AccountOpening = {}): Promise<void> {
     if (!features.isEnabled('showAccountEntry')) return
+    // The user may be signed in, but the service couldn't be asked
+    if (this.#retryTimer) void this.refresh()
     const text = (message || reason || '').trim()
     this.loginReason = this.isLoginReason((reasonType || type || '').trim(), text) ? text : ''
     const isBack = this.#isEscaped && this.signIn.isCodeOpen
@@ -102,6 +104,7 @@ export class AccountPage {
     const answer = await apiService.accountMe()
     if (!run.current) return
     clearTimeout(this.#retryTimer)
+    this.#retryTimer = undefined
     if (answer.success) this.setProfile(answer.profile ?? null)
     else if (!this.profile) this.#retryTimer = setTimeout(() => this.refresh({ silent: true }), retryMs)
     this.renderModal()

@@ -198,6 +198,7 @@ export class DouyinReportController {
       await this.refreshState()
       return this.#stop('upload', answer.error || '上传失败')
     }
+    this.#canBeSubmitted = true
     this.#setStep('upload', 'done', `已上传 ${answer.uploaded}/${answer.total} 张`)
     return null
   }
@@ -210,7 +211,8 @@ export class DouyinReportController {
       return null
     }
     const error = answer.error || '勾选承诺失败'
-    await this.refreshState()
+    const filed = await this.#findSubmissionByUser()
+    if (filed) return filed
     if (this.isInterrupted) return this.#stop('commitment', error)
     showWarning(`自动勾选承诺失败：${error}，请手动勾选后提交`)
     await this.#highlightSubmit()
@@ -221,7 +223,6 @@ export class DouyinReportController {
     this.#setStep('submit', 'active', '正在提交…')
     // Store it before the click: the launcher may be closed before the answer comes
     storeFiling(this.letter, Date.now())
-    this.#canBeSubmitted = true
     const answer = await this.#withPage(id => apiService.douyinReportClickSubmit(id))
     if (answer.success) {
       this.#storeFiled()
@@ -232,18 +233,8 @@ export class DouyinReportController {
       if (isDone) await this.recordSubmission(answer.evidence)
       return { outcome: isDone ? 'submitted' : 'clicked' }
     }
-    const page = await this.refreshState()
-    if (page.success && page.submitted) {
-      // The user clicked the submit button before the assistant could
-      await this.recordSubmission(page.submitSuccessText)
-      return { outcome: 'submitted' }
-    }
-    if (this.isInDoubt(page)) {
-      // The user may have clicked it, so keep the stored time: a later opening must not file the letter again
-      this.#watchedUntil = Date.now() + SUBMIT_WATCH_MAX_MS
-      this.#setStep('submit', 'active', '等待页面结果…')
-      return { outcome: 'clicked' }
-    }
+    const filed = await this.#findSubmissionByUser()
+    if (filed) return filed
     if (!this.isFiled) storeFiling(this.letter, 0)
     const error = answer.error || '自动提交失败'
     if (this.isInterrupted) return this.#stop('submit', error)
@@ -256,12 +247,29 @@ export class DouyinReportController {
     return { outcome: 'stopped', stage: 'submit', error }
   }
 
+  /** Returns how the run ends if the user has submitted the letter before the assistant could, or may have. */
+  async #findSubmissionByUser(): Promise<RunResult | null> {
+    const page = await this.refreshState()
+    if (page.success && page.submitted) {
+      await this.recordSubmission(page.submitSuccessText)
+      return { outcome: 'submitted' }
+    }
+    if (!this.isInDoubt(page)) return null
+    // A later opening must not file the letter again
+    storeFiling(this.letter, Date.now())
+    this.#watchedUntil = Date.now() + SUBMIT_WATCH_MAX_MS
+    this.#setStep('submit', 'active', '等待页面结果…')
+    return { outcome: 'clicked' }
+  }
+
   async #leaveSubmitToUser(): Promise<RunResult> {
     const error = await this.#highlightSubmit()
     if (!error) {
       this.#watchedUntil = Date.now() + SUBMIT_WATCH_MAX_MS
       return { outcome: 'marked' }
     }
+    const filed = await this.#findSubmissionByUser()
+    if (filed) return filed
     showWarning('没能自动标记提交按钮，请手动找到「提交」按钮点击')
     return { outcome: 'stopped', stage: 'submit', error }
   }
@@ -270,7 +278,6 @@ export class DouyinReportController {
   async #highlightSubmit(): Promise<string> {
     const answer = await this.#withPage(id => apiService.douyinReportHighlightSubmit(id))
     const error = answer.success ? '' : answer.error || '高亮提交按钮失败'
-    this.#canBeSubmitted = true
     const isIncomplete = answer.success && answer.disabled
     const advice = isIncomplete
       ? '页面还有必填项没满足，请补齐后自行点击「提交」'

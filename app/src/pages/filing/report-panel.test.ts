@@ -248,15 +248,23 @@ test('nor when another letter was filed meanwhile', async () => {
   expect(site.filed).toBe(2)
 })
 
-test('a user who is faster than the assistant is not told to submit again', async () => {
-  Object.defineProperty(bridge.answers, 'douyinReportClickSubmit', {
+test.each([
+  ['ticks the box', 'douyinReportCheckCommitment', true],
+  ['submits the form', 'douyinReportClickSubmit', true],
+  ['marks the button', 'douyinReportHighlightSubmit', false],
+])('a user who submits before the assistant %s is not told to submit again', async (_case, step, isAutomatic) => {
+  Object.defineProperty(bridge.answers, step, {
     get() {
       showResult()
-      return { success: false, error: '报备页面还没就绪，未自动提交' }
+      return { success: false, error: '报备页面还没就绪' }
     },
   })
-  await panel.open(kohaku)
-  expect([panel.status.kind, receipts().length, bridge.journal]).toEqual([
+  const opening = panel.open(kohaku)
+  panel.autoSubmit = isAutomatic
+  await opening
+  await vi.advanceTimersByTimeAsync(10_000)
+  const next = bridge.journal.slice(bridge.journal.indexOf(step) + 1)
+  expect([panel.status.kind, receipts().length, next]).toEqual([
     'ok',
     1,
     expect.not.arrayContaining(['douyinReportHighlightSubmit']),

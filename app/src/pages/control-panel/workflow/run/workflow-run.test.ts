@@ -166,6 +166,17 @@ test.each([
   expect(entries.slice(0, 3)).toEqual(['model ink', 'hotkeys', 'expression smile'])
 })
 
+test('an expression that has waited comes with the hotkeys of its model, however long VTube Studio then rests', async () => {
+  store('model ink 0', 'expression smile 1000')
+  host.durations.set('ink', 5000)
+  const { missing } = host.tabs.get('expressions') ?? {}
+  missing?.add('smile')
+  setTimeout(() => missing?.clear(), 2500)
+  await playAll()
+  const smiledAt = timeOf(host.journal.find(entry => entry.endsWith('expression smile')) ?? '')
+  expect(smiledAt).toBeLessThan(3000)
+})
+
 test('a show that was stopped behind its end begins anew', async () => {
   const script = store('expression on 0 {"durationMs":1000}', 'model slow 0')
   host.durations.set('slow', 5000)

@@ -4,7 +4,7 @@ import { formatMs, timelineDurationMs } from '../timeline-model.ts'
 import { lengthOr } from '../values.ts'
 import type { WorkflowScript } from '../workflow-records.ts'
 import { labelWidth, pixelsOf, type Span, spanOfClip } from './geometry.ts'
-import { partOfStep, stepMs, stepTowards } from './scroll-steps.ts'
+import { partOfStep, stepAlong, stepMs, stepTowards } from './scroll-steps.ts'
 
 /** The timeline that the playhead belongs to. */
 export interface PlayheadTimeline {
@@ -48,6 +48,8 @@ export class Playhead {
   #clips: readonly StepClip[] = []
   /** Length of the timeline as it is drawn. The playhead stops there. */
   #endMs = 0
+  /** Pixels that the view still has to scroll vertically, to the lane of a running step. */
+  #distanceToLane = 0
 
   constructor(host: WorkflowHost, timeline: PlayheadTimeline) {
     this.#host = host
@@ -185,13 +187,22 @@ export class Playhead {
     return labelWidth + pixelsOf(this.timeMs, this.#host._timelineScale())
   }
 
-  /** Scrolls towards the playhead, as far as the elapsed time allows. */
+  /**
+   * Makes the view scroll vertically while the workflow plays. The browser's own smooth scrolling would end with the
+   * next step towards the playhead.
+   */
+  scrollToLane(distance: number): void {
+    this.#distanceToLane = distance
+  }
+
+  /** Scrolls towards the playhead and the lane of a running step, as far as the elapsed time allows. */
   follow(elapsedMs: number): void {
     const { box, isDragging } = this.#timeline
     if (!box || isDragging) return
-    const { scrollLeft, clientWidth: width } = box
-    const x = this.#x
-    const step = partOfStep(stepTowards({ x, scrollLeft, width }), elapsedMs)
-    if (step !== 0) box.scrollLeft += step
+    const { scrollLeft, clientWidth: width, clientHeight } = box
+    const left = partOfStep(stepTowards({ x: this.#x, scrollLeft, width }), elapsedMs)
+    const top = stepAlong(this.#distanceToLane, clientHeight)
+    this.#distanceToLane -= top
+    if (left !== 0 || top !== 0) box.scrollBy(left, top)
   }
 }

@@ -21,6 +21,12 @@ export function stepTowards({ x, scrollLeft, width }: ScrolledPosition): number 
   return before > 0 ? -slowStep(before) : 0
 }
 
+/** Returns how far the view scrolls vertically in one step, in the same way. `distance` is what is left to scroll. */
+export function stepAlong(distance: number, viewHeight: number): number {
+  if (Math.abs(distance) > viewHeight) return distance
+  return Math.sign(distance) * Math.min(Math.abs(distance), Math.ceil(slowStep(Math.abs(distance))))
+}
+
 /**
  * Returns how far the view scrolls in one step when something is dragged to within `zone` pixels of its edge, or
  * beyond.

@@ -151,10 +151,7 @@ export class WorkflowTimelineView {
     return lanes[clamp(index, 0, lanes.length - 1)]?.id ?? 'track_1'
   }
 
-  /**
-   * Scrolls just far enough to show the clip. While the workflow plays it scrolls only vertically, because the view
-   * follows the playhead.
-   */
+  /** Scrolls just far enough to show the clip. While the workflow plays, the playhead decides what is in view. */
   reveal(clip: Clip): void {
     const { box, host } = this
     if (!box || this.isDragging) return
@@ -165,10 +162,14 @@ export class WorkflowTimelineView {
     const { left, width } = spanOfClip(clip, scale)
     const visible = frameAround(box, noMargin)
     const distance = {
-      left: this.playhead.isPlaying ? 0 : shortestScroll(left, left + width, visible.left, visible.right),
+      left: shortestScroll(left, left + width, visible.left, visible.right),
       top: shortestScroll(top, top + laneHeight, visible.top, visible.bottom),
     }
-    if (distance.left === 0 && distance.top === 0) return
+    if (this.playhead.isPlaying) this.playhead.scrollToLane(distance.top)
+    else if (distance.left !== 0 || distance.top !== 0) this.#scrollSmoothly(box, distance)
+  }
+
+  #scrollSmoothly(box: HTMLElement, distance: { readonly left: number; readonly top: number }): void {
     this.#draw(box, frameAlong(frameAround(box), distance), box.scrollLeft)
     box.scrollBy({ ...distance, behavior: 'smooth' })
   }
