@@ -41,7 +41,7 @@ export const diskFull: Text = {
 /** Windows gives the same error for a file in use and for a file without write permission. */
 const refused: Text = {
   zh: '无法写入该位置。请关闭正在使用它的程序，或检查文件夹权限，然后重试',
-  en: 'This place cannot be written. Close programs that use it, or check its permissions, and try again',
+  en: 'This folder cannot be changed now. Close programs that use it, or check its permissions, and try again',
   ja: 'この場所に書き込めません。使用中のプログラムを終了するか、アクセス権を確認して、もう一度お試しください',
 }
 const inUse: Text = {

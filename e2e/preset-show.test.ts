@@ -67,6 +67,8 @@ test('one click brings background, items and music; another click clears the sta
   await eventually(onStage).toEqual(['beach', 'umbrella.png', 'balloon-float.gif'])
   await eventually(() => page(`heard.some(sound => !sound.paused && sound.currentTime > 0)`)).toBe(true)
   expect([await offerOf('beach_afternoon'), await offerOf('winter_lights')]).toEqual(['deactivate', 'enable'])
+  // Somebody who uses the keyboard can end it at once
+  expect(await page(`document.activeElement.matches('${buttonOf('beach_afternoon')}')`)).toBe(true)
   expect(await page(`controlPanelPage.getTab('workflow').store.getActiveScriptId()`)).toBe(own)
 
   await user.clickOn(buttonOf('beach_afternoon'))

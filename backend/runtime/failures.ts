@@ -32,7 +32,7 @@ function isWriteRefusal({ code = '', syscall = '' }: NodeJS.ErrnoException): boo
 function notWritable(file: string): ActionFailure {
   return failureWithCode('RUNTIME_FAILED', {
     zh: `没有写入权限，请检查后重试：${file}`,
-    en: `This place may not be written to; check its permissions and try again: ${file}`,
+    en: `This may not be changed. Check its permissions and try again: ${file}`,
     ja: `書き込みが許可されていません。権限を確認してからお試しください：${file}`,
   })
 }

@@ -144,11 +144,15 @@ function renderInNextFrame(): void {
 /** Renders the blocks in view at once, and the others a few per frame, so that scrolling doesn't stutter. */
 function renderNearBlocks(): void {
   const visible = visibleBlocks(nearBlocks)
-  for (const block of visible.length > 0 ? blocksForOneFrame(visible) : firstBlocks(nearBlocks)) {
-    nearBlocks.delete(block)
-    block.renderWith('full')
+  try {
+    for (const block of visible.length > 0 ? blocksForOneFrame(visible) : firstBlocks(nearBlocks)) {
+      nearBlocks.delete(block)
+      block.renderWith('full')
+    }
+  } finally {
+    // An entry that can't be rendered must not keep all others from the page
+    if (nearBlocks.size > 0) renderInNextFrame()
   }
-  if (nearBlocks.size > 0) renderInNextFrame()
 }
 
 function blocksForOneFrame(visible: readonly LazyBlockDirective[]): readonly LazyBlockDirective[] {

@@ -94,6 +94,7 @@ function showHotkeyFailure(show: Show, step: PlayableStep, result: unknown): voi
 
 /**
  * Waits for the new model's hotkeys, then reloads the model if the next steps need settings that aren't applied yet.
+ * Never restarts VTube Studio.
  */
 async function settleAfterModelSwitch({ panel, script, signal, expressions }: Show, modelId: string): Promise<void> {
   if (signal.aborted || !isLastModel(modelId)) return
@@ -102,6 +103,8 @@ async function settleAfterModelSwitch({ panel, script, signal, expressions }: Sh
   expressions.readCurrent()
   const statusBefore = panel.getModelConfigReloadState()
   if (signal.aborted || !scriptNeedsCachedModelConfigApply(script.steps, statusBefore)) return
+  // In the middle of a show, only a step that needs a restart may cause it, and asks the user first
+  if (statusBefore.needsRestart) return
   const reason = 'workflow-model-switch-config-apply'
   const result = await panel.applyUnifiedModelConfigReload({ reason, statusBefore })
   if (!result.success) console.warn('[Workflow] model config apply after the switch failed:', result.error)

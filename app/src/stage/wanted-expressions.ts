@@ -65,7 +65,9 @@ export class WantedExpressions {
   }
 
   #followModel(): void {
-    if (this.#panel.modelInfo?.modelID !== this.#modelID) this.readCurrent()
+    const modelID = this.#panel.modelInfo?.modelID
+    // While a model is loaded anew, there is none
+    if (modelID && modelID !== this.#modelID) this.readCurrent()
   }
 
   /** Sends the hotkey until VTube Studio shows the wanted state. Undefined if it was shown already. */

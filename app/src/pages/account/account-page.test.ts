@@ -204,6 +204,13 @@ test('a user whose account cannot be asked about at the start does not look sign
   expect([page.profile, bridge.journal]).toEqual([profile, ['accountMe', 'accountMe', 'accountMe']])
 })
 
+test('whoever opens the window meanwhile need not sign in again', async () => {
+  bridge.reset({ accountMe: [refused('无法连接服务器'), signedIn] })
+  await page.refresh({ silent: true })
+  await page.open()
+  await vi.waitFor(() => expect(page.profile).toEqual(profile))
+})
+
 test('what the service said before a sign-in does not undo it, nor empties a form', async () => {
   let answer = (_status: object) => {}
   const pending = new Promise(resolve => {

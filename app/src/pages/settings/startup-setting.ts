@@ -9,7 +9,10 @@ import { globalModelOnboarding } from '../onboarding/global-model-onboarding.ts'
 /** The chosen value while it is being saved, else null. */
 let pendingValue: boolean | null = null
 
-/** The switch for Light Mode. While a change is being saved, a spinner replaces the hint. */
+/**
+ * The switch for Light Mode. While a change is being saved, a spinner replaces the hint and clicks do nothing. The switch
+ * isn't `disabled` then, since it would lose the focus.
+ */
 export function startupRow(redraw: () => void): TemplateResult {
   const isSaving = pendingValue !== null
   return html`
@@ -24,7 +27,8 @@ export function startupRow(redraw: () => void): TemplateResult {
         </span>
       </label>
       <input class="switch" id="setting-runtime-autostart" type="checkbox" role="switch"
-        .checked=${live(pendingValue ?? configService.isRuntimeAutostartEnabled())} ?disabled=${isSaving}
+        .checked=${live(pendingValue ?? configService.isRuntimeAutostartEnabled())} aria-disabled=${isSaving}
+        @click=${(event: Event) => isSaving && event.preventDefault()}
         @change=${(event: Event) => changeStartup((event.currentTarget as HTMLInputElement).checked, redraw)} />
     </div>
   `

@@ -8,14 +8,14 @@ import { switchToV1 } from '../models/v1-switch.ts'
 
 let isSwitching = false
 
-/** A button that switches to the V1 launcher. */
+/** A button that switches to the V1 launcher. It is never `disabled`, so that it has the focus again after the question. */
 export function v1Row(redraw: () => void): TemplateResult {
   return html`
     <div class="setting-row">
       <span class="setting-text">
         ${i18n.t('settings.v1FallbackLabel')}<span class="field-hint">${i18n.t('settings.v1FallbackDesc')}</span>
       </span>
-      <button class="btn" id="setting-use-v1" type="button" ?disabled=${isSwitching} aria-busy=${isSwitching}
+      <button class="btn" id="setting-use-v1" type="button" aria-disabled=${isSwitching} aria-busy=${isSwitching}
         @click=${() => switchLauncher(redraw)}>
         ${icon('undo-2', '🔧')}${i18n.t('settings.v1FallbackBtn')}
       </button>
@@ -24,7 +24,7 @@ export function v1Row(redraw: () => void): TemplateResult {
 }
 
 async function switchLauncher(redraw: () => void): Promise<void> {
-  if (modelsPage.namesRunningWork()) return
+  if (isSwitching || modelsPage.namesRunningWork()) return
   isSwitching = true
   redraw()
   try {

@@ -19,6 +19,7 @@ import { ListReader, type ReadingOptions } from '../cards/list-reader.ts'
 import { failedList, loadingList } from '../cards/list-states.ts'
 import * as cpUtils from '../cp-utils.ts'
 import { CPFolderStore, type Folder } from '../folder-store.ts'
+import { mayApplyPending } from '../live/ask-before-restart.ts'
 import { restartsVts } from '../live/reload-status-rules.ts'
 import type { Panel } from '../panel.ts'
 import type { ModelConfigReloadStatus } from '../reload-status.ts'
@@ -139,8 +140,8 @@ export class CPBackgroundsTab extends CPCardTab<BackgroundEntry> {
   }
 
   async setupAndReload(targetId = '', { forceRestart = false } = {}): Promise<void> {
-    if (targetId === '') await this.#switch.setUp()
-    else await this.#switch.setUpAndShow(targetId, forceRestart)
+    if (targetId !== '') await this.#switch.setUpAndShow(targetId, forceRestart)
+    else if (await mayApplyPending(this.cp)) await this.#switch.setUp()
   }
 
   protected clickCard(id: string): unknown {

@@ -7,7 +7,8 @@ vi.mock('../../../components/choice-dialog.ts', () => ({
 }))
 
 import { apiService } from '../../../services/api-service.ts'
-import { askBeforeRestart } from './ask-before-restart.ts'
+import { askBeforeRestart, mayApplyPending } from './ask-before-restart.ts'
+import { cleanStatus } from './reload-status-rules.ts'
 
 const model = { success: true, model: { modelID: 'fox' } }
 const noModel = { success: false, reason: 'no_model' }
@@ -29,6 +30,20 @@ test.each([
   asked.paragraphs = []
   expect(await askBeforeRestart('newModels')).toBe(last === null)
   expect(asked.paragraphs.filter(text => typeof text === 'string').at(-1) ?? null).toBe(last)
+})
+
+test.each([
+  ['reload', 'restart', true],
+  ['restart', 'restart', false],
+  ['reload', 'reload', false],
+] as const)('after a button that has announced a %s, a %s is asked about: %s', async (told, current, isAsked) => {
+  bridge.reset({ cpGetCurrentModel: model })
+  const statusOf = (applyMode: 'reload' | 'restart') => ({ ...cleanStatus, needsReload: true, applyMode })
+  const panel = {
+    getModelConfigReloadState: () => statusOf(told),
+    refreshModelConfigReloadState: async () => statusOf(current),
+  }
+  expect(await mayApplyPending(panel)).toBe(!isAsked)
 })
 
 test('whoever turns the API on himself, as he was told, is not asked any longer', async () => {

@@ -6,6 +6,7 @@ import { apiService } from '../../../services/api-service.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { isVtsClosed } from '../../../services/late-answer.ts'
 import { readStored, writeStored } from '../../../services/stored-json.ts'
+import type { Panel } from '../panel.ts'
 import type { ModelConfigReloadStatus } from '../reload-status.ts'
 import { restartsVts } from './reload-status-rules.ts'
 
@@ -48,6 +49,14 @@ export async function askBeforeRestart(reason: RestartReason): Promise<boolean> 
  */
 export async function mayApply(told: ModelConfigReloadStatus, current: ModelConfigReloadStatus): Promise<boolean> {
   return !restartsVts(current) || restartsVts(told) || askBeforeRestart('newBackground')
+}
+
+/** Reads the pending changes again, and returns true if they may be applied. */
+export async function mayApplyPending(
+  panel: Pick<Panel, 'getModelConfigReloadState' | 'refreshModelConfigReloadState'>,
+): Promise<boolean> {
+  const told = panel.getModelConfigReloadState()
+  return mayApply(told, await panel.refreshModelConfigReloadState({ notifyTabs: true }))
 }
 
 let apiQuestion: Modal<boolean> | undefined

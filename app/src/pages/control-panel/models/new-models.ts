@@ -52,7 +52,8 @@ export class NewModels {
     return html`
       <div class="cp-reload-bar" role="status">
         ${icon('triangle-alert', '⚠️')}<span class="cp-reload-text">${i18n.t('cp.restart.modelsWhy')}</span>
-        <button class="btn btn-primary" type="button" data-cp-action="restart-for-models" aria-busy=${isBusy} ?disabled=${isBusy}>
+        <button class="btn btn-primary" type="button" data-cp-action="restart-for-models"
+          aria-busy=${isBusy} aria-disabled=${isBusy}>
           ${i18n.t('cp.restart.go')}
         </button>
       </div>

@@ -8,7 +8,7 @@ import type { TabResource } from '../resource.ts'
 import { CPResourceProtocol } from '../resource-protocol.ts'
 import type { CPTabBase, TabFolders, TabShareExport } from '../tab-base.ts'
 import { cpUserData } from '../user-data.ts'
-import { shownName, workflowModuleLabel } from '../workflow/editor/step-display.ts'
+import { kindLabel, shownName, workflowModuleLabel } from '../workflow/editor/step-display.ts'
 import { BundleContents } from './bundle-contents.ts'
 import { whileTransferring } from './busy-overlay.ts'
 import { withFolderMembers } from './folder-members.ts'
@@ -61,7 +61,7 @@ export async function askForResources(
     name:
       cpUserData.getAlias(resource.moduleId ?? '', resource.id) ||
       shownName(resource.type, resource.name || resource.id),
-    note: resource.type,
+    note: kindLabel(resource),
     isTicked: isTicked(resource),
     models: modelFilesOf(panel, [resource]),
     resource,

@@ -1,4 +1,4 @@
-import { html, type TemplateResult } from 'lit-html'
+import { html, nothing, type TemplateResult } from 'lit-html'
 import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
 import { icon } from '../../../components/icon.ts'
 import { i18n } from '../../../services/i18n.ts'
@@ -30,24 +30,44 @@ export function presetStateOf(
   }
 }
 
-/** Returns the main button of a card: end, download again, or start. */
+/**
+ * Returns the main button of a card: end, download again, or start. It is the same element in each state and never
+ * `disabled` while the preset is being prepared, since the browser would drop the keyboard focus.
+ */
 export function primaryButton({ isBusy, isOnAir, isVtsMissing, isDamaged }: PresetState): TemplateResult {
   if (isOnAir) {
     // Ending the preset also resets what the user had in the scene before
-    const cost = i18n.t('cp.playbackCleanup.resetTitle', { items: CPPlaybackCleanup.summary() })
-    return html`
-      <button class="btn btn-live" type="button" data-action="deactivate" title=${cost}>${icon('stop', '■')}${i18n.t('livePresets.unuse')}</button>
-    `
+    const title = i18n.t('cp.playbackCleanup.resetTitle', { items: CPPlaybackCleanup.summary() })
+    return mainButton({
+      style: 'btn-live',
+      action: 'deactivate',
+      icon: icon('stop', '■'),
+      text: 'livePresets.unuse',
+      title,
+    })
   }
-  if (isBusy) {
-    return html`<button class="btn" type="button" disabled>${icon('hourglass', '⏳')}${i18n.t('livePresets.preparing')}</button>`
-  }
+  if (isBusy) return mainButton({ icon: icon('hourglass', '⏳'), text: 'livePresets.preparing' })
+  const style = 'btn-primary'
   if (isDamaged) {
-    return html`
-      <button class="btn btn-primary" type="button" data-action="fetch-again">${icon('download', '⬇')}${i18n.t('livePresets.fetchAgain')}</button>
-    `
+    return mainButton({ style, action: 'fetch-again', icon: icon('download', '⬇'), text: 'livePresets.fetchAgain' })
   }
+  const play = icon('play-filled', '▶')
+  return mainButton({ style, action: 'enable', icon: play, text: 'livePresets.use', isDisabled: isVtsMissing })
+}
+
+interface MainButton {
+  readonly style?: string
+  /** Missing while a click does nothing. */
+  readonly action?: string
+  readonly icon: TemplateResult
+  readonly text: string
+  readonly title?: string
+  readonly isDisabled?: boolean
+}
+
+function mainButton({ style = '', action, icon, text, title, isDisabled = false }: MainButton): TemplateResult {
   return html`
-    <button class="btn btn-primary" type="button" data-action="enable" ?disabled=${isVtsMissing}>${icon('play-filled', '▶')}${i18n.t('livePresets.use')}</button>
+    <button class="btn ${style}" type="button" data-action=${action ?? nothing} title=${title ?? nothing}
+      aria-disabled=${action ? nothing : 'true'} ?disabled=${isDisabled}>${icon}${i18n.t(text)}</button>
   `
 }

@@ -234,6 +234,19 @@ describe('a folder', () => {
   })
 })
 
+test('a camera that was replaced before VTube Studio answered leaves no expression on', async () => {
+  stage.expressions.add('blush')
+  vi.spyOn(stage, 'activeExpressions').mockImplementationOnce(async () => {
+    await new Promise(resolve => setTimeout(resolve, 3000))
+    return ['blush']
+  })
+  void motion.restoreCamera(saved({ size: -30, timeInSeconds: 1, expressionIds: ['angry'] }))
+  await pass(500)
+  void motion.restoreCamera(saved({ size: 10, timeInSeconds: 1 }))
+  await pass(10_000)
+  expect([...stage.expressions]).toEqual(['blush'])
+})
+
 test.each([0, 1, 3])('a camera of %i s has arrived although the answer came too late', async timeInSeconds => {
   stage.isBusy = true
   void motion.restoreCamera(saved({ size: 1, timeInSeconds }))

@@ -52,8 +52,9 @@ export async function moveModel(
   // Both requests for the expressions run one after the other, and the move waits for neither
   const hasExpressions = move.expressions.length > 0
   const earlier = hasExpressions ? expressions.active() : null
-  // Change nothing if the earlier expressions are unknown, since they could not be restored
-  const showing = earlier?.then(before => (before ? expressions.add(move.expressions) : undefined))
+  // Change nothing if the earlier expressions are unknown, or if the next camera has begun before VTube Studio answered:
+  // they would not be restored
+  const showing = earlier?.then(before => (before && !stop.aborted ? expressions.add(move.expressions) : undefined))
   const answer = isThere
     ? nothingToDo
     : seconds <= maxVtsMoveSeconds

@@ -59,11 +59,11 @@ test('a saved scene takes along what others need to show it', async () => {
   ])
 })
 
-test('a click that would restart VTube Studio does nothing when the user refuses', async () => {
+test('a scene that would restart VTube Studio does nothing when the user refuses, nor does a workflow with it', async () => {
   bridge.answers.cpPrepareItemScene = noHotkey
   status = { ...cleanStatus, needsReload: true, needsRestart: true }
-  const click = player.apply('tea', { step: sceneResource(scene), isClick: true })
-  expect(await click).toEqual({ success: false, cancelled: true })
+  const refused = { success: false, cancelled: true }
+  expect([await apply(), await player.ensureRuntimeReady({})]).toEqual([refused, refused])
   expect(bridge.journal).not.toContain('reload')
 })
 

@@ -1,6 +1,6 @@
 import { ExclusiveGate } from '../../../../../../shared/async/exclusive-gate.ts'
 import type { UnknownRecord } from '../../../../../../shared/records.ts'
-import { errorText, type Result } from '../../../../../../shared/results.ts'
+import { errorText } from '../../../../../../shared/results.ts'
 import type { ItemSceneRecord, SceneOnStage } from '../../../../../bridge/control-panel.ts'
 import { apiService } from '../../../../services/api-service.ts'
 import { readStored, writeStored } from '../../../../services/stored-json.ts'
@@ -25,8 +25,6 @@ export interface SceneRequest {
   readonly itemSceneBindings?: unknown
   /** Asked after waiting for other scenes. True skips the scene, for example because the workflow was stopped. */
   readonly isOver?: () => boolean
-  /** Asks the user before a restart of VTube Studio. Workflows name their restarts before they begin. */
-  readonly isClick?: boolean
 }
 
 /** Shows item scenes, one after the other, since they all use the same scene name in VTube Studio. */
@@ -48,14 +46,14 @@ export class ScenePlayer {
   }
 
   /** Loads a scene. Never rejects; shows a warning if VTube Studio fails. */
-  apply(sceneId = '', { step, isOver, isClick = false, ...fallback }: SceneRequest = {}): Promise<SceneOutcome> {
+  apply(sceneId = '', { step, isOver, ...fallback }: SceneRequest = {}): Promise<SceneOutcome> {
     return this.#slot.run(async () => {
       if (isOver?.()) return { success: false, reason: 'workflow_stopped' }
       const config = ItemSceneConfigProtocol.fromStep(step, fallback)
       const { reason } = ItemSceneConfigProtocol.validateRuntimeConfig(config)
       if (!config || reason) return withoutConfig(reason)
       try {
-        const outcome = await this.#show(sceneId, config, isClick)
+        const outcome = await this.#show(sceneId, config)
         if (outcome.success) this.#remember(sceneId)
         this.#onStageChange()
         const warning = warningAbout(outcome)
@@ -86,23 +84,19 @@ export class ScenePlayer {
   }
 
   /** Loads a scene. If the model lacks the hotkey for scenes, adds it and tries again. */
-  async #show(sceneId: string, config: ItemSceneConfig, isClick: boolean): Promise<SceneOutcome> {
+  async #show(sceneId: string, config: ItemSceneConfig): Promise<SceneOutcome> {
     const request = { sceneId, config, includeModelSpecific: config.includeModelSpecific }
     const outcome: SceneOutcome = await apiService.cpPrepareItemScene(request)
     if (outcome.success || outcome.reason !== 'toggle_item_scene_hotkey_required') return outcome
-    if (isClick && !(await this.#mayRestart())) return { success: false, cancelled: true }
     const ready = await this.ensureRuntimeReady(config)
     return ready.success ? apiService.cpPrepareItemScene(request) : ready
   }
 
-  /** Asks the user if adding the hotkey would also restart VTube Studio for a new background. */
-  async #mayRestart(): Promise<boolean> {
-    const status = await this.#panel.refreshModelConfigReloadState({ notifyTabs: true })
-    return !restartsVts(status) || askBeforeRestart('newBackground')
-  }
-
-  /** Adds the hotkey for scenes to the model, together with all other changes that need a reload of the model. */
-  async ensureRuntimeReady(config: UnknownRecord): Promise<Result & { readonly reason?: string }> {
+  /**
+   * Adds the hotkey for scenes to the model, together with all other changes that need a reload of the model. Asks the
+   * user first if VTube Studio would also restart, for a new background.
+   */
+  async ensureRuntimeReady(config: UnknownRecord): Promise<SceneOutcome> {
     const panel = this.#panel
     const patch = { ensure_item_scene_runtime: true, item_scene_config: config }
     try {
@@ -112,6 +106,8 @@ export class ScenePlayer {
       const runtime = status.domains.itemSceneRuntime
       const isPending = status.needsReload || status.summary.needsApply || runtime?.needsReload || runtime?.needsRestart
       if (!isPending) return { success: true, ...{ skipped: true, statusBefore: status } }
+      const mayApply = !restartsVts(status) || (await askBeforeRestart('newBackground'))
+      if (!mayApply) return { success: false, cancelled: true }
       return await panel.applyUnifiedModelConfigReload({
         reloadWait: 4.5,
         rerenderShell: true,

@@ -75,7 +75,7 @@ export class SceneRuns {
         return { success: false, reason: 'invalid_item_scene' }
       }
       const { id, params = {}, meta = {} } = scene
-      const outcome = await player.apply(id, { step: { targetId: id, resourceId: id, params, meta }, isClick: true })
+      const outcome = await player.apply(id, { step: { targetId: id, resourceId: id, params, meta } })
       if (outcome.reason === 'missing_item_scene_config') showWarning(reasonOf(outcome))
       if (outcome.success && downgradedLayers(outcome) === 0) showSuccess(i18n.t('cp.items.sceneApplied'), 'stage')
       return outcome

@@ -8,7 +8,7 @@ import { i18n } from '../../../../services/i18n.ts'
 import { reasonOf } from '../../../../services/user-language.ts'
 import { showSuccess, showToast, showWarning } from '../../../../utils/toast.ts'
 import * as cpUtils from '../../cp-utils.ts'
-import { askBeforeRestart } from '../../live/ask-before-restart.ts'
+import { askBeforeRestart, mayApplyPending } from '../../live/ask-before-restart.ts'
 import { restartsVts } from '../../live/reload-status-rules.ts'
 import type { Panel } from '../../panel.ts'
 import type { ModelConfigReloadStatus } from '../../reload-status.ts'
@@ -285,6 +285,7 @@ export class CPColorOverlayPanel {
   }
 
   async #reloadNow(): Promise<void> {
+    if (!(await mayApplyPending(this.#cp))) return
     if (await this.#reload({ reason: 'color-overlay-reload' })) showSuccess(i18n.t('cp.coReloadDone'))
   }
 }

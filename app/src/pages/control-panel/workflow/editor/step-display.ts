@@ -3,6 +3,7 @@ import { filledText, isRecord } from '../../../../../../shared/records.ts'
 import { icon } from '../../../../components/icon.ts'
 import { i18n } from '../../../../services/i18n.ts'
 import { inUserLanguage } from '../../../../services/user-language.ts'
+import type { TabResource } from '../../resource.ts'
 import { moduleDefinitions, type TabDefinition } from '../../tab-definitions.ts'
 import type { StepDisplay } from '../host.ts'
 import { containsTarget } from '../run/item-scene-steps.ts'
@@ -22,6 +23,13 @@ import type { CatalogSnapshot } from './catalog-snapshot.ts'
 export function workflowModuleLabel(moduleId: string, fallback = ''): string {
   const module = moduleOf(moduleId)
   return module ? i18n.t(module.labelKey) : fallback || moduleId
+}
+
+/** Returns what the user calls such cards, such as "Folder" or "Items". */
+export function kindLabel({ type, moduleId = '', resourceKind }: TabResource): string {
+  if (resourceKind === 'folder') return i18n.t('cp.folder.folder')
+  if (type === 'itemScene') return i18n.t('cp.items.itemScenes')
+  return type === 'co_light' ? i18n.t('cp.coPanelTitle') : workflowModuleLabel(moduleId, type)
 }
 
 /** Returns the icon of the step's module. It covers the emoji, which stays in the markup. */
@@ -78,9 +86,11 @@ const skipReasons = {
 } as const satisfies Record<string, SkipReason>
 
 /**
- * Translates the Chinese default names of waits, the physics wind and the folder of preset cameras. Other names stay.
+ * Translates the names of what the launcher itself provides: waits, the physics wind, the folder of preset cameras and
+ * the end of the color overlay. Other names stay.
  */
 export function shownName(type: string, name: string): string {
+  if (type === 'co_light' && name === 'OFF') return i18n.t('cp.coOff')
   return ['wait', 'manual', 'physicsWind', 'cameraFolder'].includes(type) ? inUserLanguage(name) : name
 }
 

@@ -89,6 +89,13 @@ test.each([
   expect(warningsFor(steps)).toBe(expected)
 })
 
+test('an item scene reloads a model that lacks the key for scenes', () => {
+  expect(warningsFor('itemScene beach')).toBe('Needs model reload: 1 item - some steps need reload')
+  expect(warningsFor('model yuzu, itemScene beach')).toBe('')
+  hotkeys.push({ hotkeyID: '5eed1a00ff', name: '', file: '', type: 'ToggleItemScene', active: false })
+  expect(warningsFor('itemScene beach')).toBe('')
+})
+
 test('what lies before the playhead is no matter', () => {
   expect(warningsFor('expression smile, expression tears', 1100)).toBe('')
 })

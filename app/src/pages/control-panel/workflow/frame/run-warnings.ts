@@ -1,3 +1,4 @@
+import { isLauncherHotkeyID } from '../../../../../../shared/launcher-hotkeys.ts'
 import { i18n } from '../../../../services/i18n.ts'
 import { targetIdOf } from '../../../../stage/strategies.ts'
 import type { HotkeyRecord, Panel } from '../../panel.ts'
@@ -10,13 +11,23 @@ import { getAudios, runStartMs, stepLength } from '../timeline-model.ts'
 import type { WorkflowScript, WorkflowStep } from '../workflow-records.ts'
 import { clearedFirst } from './cleared-first.ts'
 
-/** Returns warnings about what a run would do unexpectedly: skip steps, turn expressions off, or clear the scene. */
+/**
+ * Returns warnings about what a run would do unexpectedly: reload the model, skip steps, turn expressions off, or clear
+ * the scene.
+ */
 export function runWarnings(host: WorkflowHost, script: WorkflowScript | null): readonly string[] {
   const steps = script?.steps.filter(({ enabled }) => enabled) ?? []
   const missing = steps.filter(step => host._resolveStepDisplay(step).missing)
   const expressionsOff = script ? stepsTurningOff(host, script) : []
   const cleared = script && steps.length + getAudios(script).length > 0 ? clearedFirst(host, script) : []
+  const reloading = scenesNeedingReload(host.cp, steps)
   const texts = [
+    reloading.length > 0 &&
+      i18n.t('workflow.preflightWarn', {
+        mode: i18n.t('workflow.modelReload'),
+        count: reloading.length,
+        reason: i18n.t('workflow.pendingStepReason'),
+      }),
     missing.length > 0 &&
       i18n.t('workflow.stepsLost', {
         count: missing.length,
@@ -27,6 +38,13 @@ export function runWarnings(host: WorkflowHost, script: WorkflowScript | null): 
     cleared.length > 0 && i18n.t('workflow.clearedFirst', { names: cleared.join(', ') }),
   ]
   return texts.filter(text => text !== false)
+}
+
+/** Returns the item scenes if the model lacks the hotkey that shows them: the first one adds it and reloads the model. */
+function scenesNeedingReload(panel: Panel, steps: readonly WorkflowStep[]): readonly WorkflowStep[] {
+  const isSceneHotkey = ({ type, hotkeyID }: HotkeyRecord) => type === 'ToggleItemScene' && isLauncherHotkeyID(hotkeyID)
+  if (!panel.modelInfo || panel.hotkeys.some(isSceneHotkey) || loadsOtherModel(panel, steps)) return []
+  return steps.filter(({ type }) => type === 'itemScene')
 }
 
 function missingReasons(host: WorkflowHost, steps: readonly WorkflowStep[]): string {

@@ -67,15 +67,16 @@ test('one reload serves all who ask, and frees the steps that it was for', async
 })
 
 test.each([
-  { told: 'reload', agrees: false, questions: 1, restarts: 0 },
-  { told: 'reload', agrees: true, questions: 1, restarts: 1 },
-  { told: 'restart', agrees: false, questions: 0, restarts: 1 },
-] as const)('where a $told was told, a restart takes $questions questions', async row => {
+  { button: 'Reload model', agrees: false, questions: 1, restarts: 0 },
+  { button: 'Reload model', agrees: true, questions: 1, restarts: 1 },
+  { button: 'Restart VTS', agrees: false, questions: 0, restarts: 1 },
+  { button: 'Run', agrees: false, questions: 1, restarts: 0 },
+] as const)('a restart after a click on $button takes $questions questions', async row => {
   question.answer = row.agrees
   const restart = { ...pending, needsRestart: true, applyMode: 'restart' as const }
-  host.status = row.told === 'restart' ? restart : pending
+  host.status = row.button === 'Reload model' ? pending : restart
   host.cp.refreshModelConfigReloadState = async () => (host.status = host.status === pending ? restart : host.status)
-  await run(true)
+  await run(row.button === 'Run')
   expect(question.ask).toHaveBeenCalledTimes(row.questions)
   expect(host.cp.applyUnifiedModelConfigReload).toHaveBeenCalledTimes(row.restarts)
 })

@@ -6,7 +6,7 @@ import { domainOf, domainsOf, pendingDomains } from '../../../../stage/reload-ne
 import { warnOfVts } from '../../../../stage/vts-warning.ts'
 import { showSuccess, showWarning } from '../../../../utils/toast.ts'
 import { mayApply } from '../../live/ask-before-restart.ts'
-import { isPending } from '../../live/reload-status-rules.ts'
+import { cleanStatus, isPending } from '../../live/reload-status-rules.ts'
 import { waitForVtsModelReady } from '../../live/vts-ready.ts'
 import type { Panel } from '../../panel.ts'
 import type { ModelConfigReloadStatus } from '../../reload-status.ts'
@@ -60,7 +60,8 @@ export class WorkflowModelReload {
   }
 
   async #reload(script: WorkflowScript, silent: boolean): Promise<boolean> {
-    const told = this.#panel.getModelConfigReloadState()
+    // Run and keyboard shortcuts don't say that VTube Studio will restart. The button of the reload does
+    const told = silent ? cleanStatus : this.#panel.getModelConfigReloadState()
     const before = await this.#panel.refreshModelConfigReloadState({ notifyTabs: true })
     if (!before.success && !isPending(before)) {
       // Nobody knows whether a reload is needed. The steps keep their marks, and a run can begin without it

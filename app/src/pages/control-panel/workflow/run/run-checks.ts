@@ -91,7 +91,7 @@ const prepareScenes: RunCheck = async ({ panel }, { steps }) => {
   const config = first && ItemSceneConfigProtocol.fromStep(first)
   const result = config && (await panel.getTab('items')?.ensureItemSceneRuntimeReady(config))
   if (!result || result.success) return true
-  showWarning(reasonOf(result) || i18n.t('workflow.scenesNotPrepared'))
+  if (!result.cancelled) showWarning(reasonOf(result) || i18n.t('workflow.scenesNotPrepared'))
   return false
 }
 

@@ -323,7 +323,7 @@ test('a pause for the user moves all that follows, music too', async () => {
   host._stopRun()
 })
 
-test('after another model has come, what it lacks is loaded into it before later steps need it', async () => {
+test('after another model has come, what it lacks is loaded into it, but VTube Studio is not restarted for it', async () => {
   const pending = { ...host.status.domains.expressions, needsReload: true }
   const summary = { ...host.status.summary, needsApply: true }
   host.status = {
@@ -341,6 +341,11 @@ test('after another model has come, what it lacks is loaded into it before later
     '2520 reload: workflow-model-switch-config-apply',
     '4000 expression smile',
   ])
+
+  host.status = { ...host.status, needsRestart: true, applyMode: 'restart' }
+  store('model yuzu 0', 'expression smile 4000')
+  await playAll()
+  expect(host.journal).not.toContainEqual(expect.stringContaining('reload'))
 
   store('expression smile 0')
   host._modelReload.run.mockResolvedValueOnce(false)
