@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { type Change, changesBetween, withChanges } from './record-changes.ts'
+import { type Change, changesBetween, inside, withChanges } from './record-changes.ts'
 import type { UnknownRecord } from './records.ts'
 
 const step = (id: string, startMs: number) => ({ id, startMs, meta: { size: [120, 40] } })
@@ -55,6 +55,11 @@ test('an entry of which most is new comes as a whole', () => {
   const older = { id: 'a', type: 'item', refId: 'hat' }
   const newer = { id: 'a', type: 'item', targetId: 'hat', resourceId: 'hat', delay: 0, meta: {} }
   expect(changesBetween([older], [newer])).toEqual([{ path: ['a'], value: newer }])
+  // Megabytes of embedded music would block the page
+  const url = `data:audio/mpeg;base64,${'A'.repeat(20_000)}`
+  const changes = changesBetween([{ ...older, url }], [{ ...newer, url }])
+  expect(JSON.stringify(changes).length).toBeLessThan(1000)
+  expect(withChanges({ clips: [{ ...older, url }] }, inside('clips', changes))).toEqual({ clips: [{ ...newer, url }] })
 })
 
 test('a change inside something that is not there has no effect, and a beginning replaces nothing', () => {

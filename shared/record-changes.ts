@@ -80,13 +80,25 @@ function changedEntries(before: readonly unknown[], after: readonly unknown[]): 
   return changes.length === 0 || haveOwnIds([...before, ...added]) ? changes : [{ path: [], value: after }]
 }
 
-/** Replaces the whole entry when most of its members are new, since this makes a shorter list of changes. */
+/**
+ * Replaces the whole entry when most of its members are new, since this makes a shorter list of changes. A long text
+ * that stays, such as embedded music, is not sent again.
+ */
 function changedEntry(id: string, before: unknown, after: unknown): readonly Change[] {
   const changes = changesBetween(before, after)
   if (changes.length === 0) return changes
   const newMembers = changes.filter(({ path }) => path.length === 1).length
-  return newMembers > Object.keys(recordOf(after)).length / 2 ? [{ path: [id], value: after }] : inside(id, changes)
+  const members = Object.entries(recordOf(after))
+  const isShorter = newMembers > members.length / 2 && !members.some(([name, value]) => isKeptText(name, value, before))
+  return isShorter ? [{ path: [id], value: after }] : inside(id, changes)
 }
+
+function isKeptText(name: string, value: unknown, before: unknown): boolean {
+  return typeof value === 'string' && value.length > longText && memberOf(recordOf(before), name) === value
+}
+
+/** Length in characters. No name or path is longer. */
+const longText = 10_000
 
 function haveOwnIds(entries: readonly unknown[]): boolean {
   const ids = new Set(entries.map(idOf))
