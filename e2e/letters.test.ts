@@ -63,6 +63,15 @@ test('a letter is applied for, refused, mended and approved', async () => {
   services.letters.approve('ORDER-1')
   await press('#btn-refresh-douyin')
   await sees('.record-item', '已通过')
+
+  // The service changes its mind before the download
+  services.letters.refuse('ORDER-1')
+  await press('.record-download')
+  await sees('.toast', '授权书申请没有通过')
+  await sees('.record-item', '已拒绝')
+  services.letters.approve('ORDER-1')
+  await press('#btn-refresh-douyin')
+  await sees('.record-item', '已通过')
 })
 
 test('it is downloaded and filed, after the user has signed in and a first attempt has failed', async () => {

@@ -151,8 +151,11 @@ test('a model at one price for all: who leaves right after paying gets it all th
   await openForm(218)
   await user.clickOn('input[value="wechatpay"]')
   await fill('#input-email', mail)
+  // The price rises while the form is open
+  Object.assign(services.shop.products.find(({ id }) => id === 218)?.prices ?? {}, { product_price: 208 })
   await user.press('Enter')
-  await pay('¥198.00')
+  await sees('#modal-payment', '金额与下单页显示的 ¥198.00 不同')
+  await pay('¥208.00')
   await sees('#payment-status', '支付成功！')
   await user.clickOn('#modal-payment .shop-modal-close')
   await sees('.toast-success', '薇尔薇特 · 月下舞会 已下载')

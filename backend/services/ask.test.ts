@@ -1,8 +1,11 @@
 import { once } from 'node:events'
 import { createServer, type ServerResponse } from 'node:http'
+import { createServer as createSecureServer } from 'node:https'
 import type { AddressInfo } from 'node:net'
+import { getCACertificates, setDefaultCACertificates } from 'node:tls'
 import * as v from 'valibot'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { makeCertificate } from '../../simulators/services/filing/certificate.ts'
 import { ask } from './ask.ts'
 
 const server = createServer()
@@ -40,6 +43,37 @@ async function answerOverSlowLine(seconds: readonly number[]) {
 
 /** Waits until `ask` has received what the server has sent. */
 const arrival = () => new Promise(resolve => realTimeout(resolve, 50))
+
+test.each([
+  ['<h1>系统繁忙</h1>', 'SERVICE_ANSWER_INVALID'],
+  ['{}', 'SERVICE_ERROR'],
+  ['{"error": "系统繁忙", "code": "BUSY"}', 'BUSY'],
+  ['{"code": 500, "message": "系统繁忙"}', '系统繁忙'],
+  ['{"success": true}', 'whole'],
+])('with status 200, %s means %s', async (content, outcome) => {
+  const answer = ask({ service: 'letters', request: 'apply', content: {}, answer: v.object({}), session: null })
+  const end = answer.then(
+    () => 'whole',
+    ({ result }) => result.code ?? result.error,
+  )
+  const [, response] = (await once(server, 'request')) as [unknown, ServerResponse]
+  response.end(content)
+  expect(await end).toBe(outcome)
+})
+
+test('where the certificate is not valid on this day, the user is told to look at the date', async () => {
+  const { cert, key } = makeCertificate(Date.now() + 365 * 24 * 60 * 60 * 1000)
+  const authorities = getCACertificates()
+  setDefaultCACertificates([cert])
+  const secure = createSecureServer({ cert, key }).listen(0, '127.0.0.1')
+  await once(secure, 'listening')
+  vi.stubEnv('QUOREL_SHOP_SERVICE', `https://127.0.0.1:${(secure.address() as AddressInfo).port}`)
+  const answer = ask({ service: 'shop', request: 'products', content: {}, answer: v.object({}), session: null })
+  await expect(answer).rejects.toMatchObject({ result: { code: 'SERVICE_CERTIFICATE_DATE' } })
+  secure.close()
+  setDefaultCACertificates(authorities)
+  vi.unstubAllEnvs()
+})
 
 test.each([
   [[19, 19, 19], 'whole'],

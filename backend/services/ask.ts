@@ -1,6 +1,6 @@
 import * as v from 'valibot'
 import { fetchFromWeb } from '../../platform/proxy.ts'
-import { isRecord, textOf, type UnknownRecord } from '../../shared/records.ts'
+import { isRecord, recordOf, textOf, type UnknownRecord } from '../../shared/records.ts'
 import type { Success } from '../../shared/results.ts'
 import { addressOf, type ServiceName } from './addresses.ts'
 import { ServiceFailure } from './failures.ts'
@@ -36,7 +36,8 @@ function parseAnswer<Members extends object>(
   response: Response,
   answer: unknown,
 ): Members & Success {
-  if (isRecord(answer) && answer.success === false) throw refusalOf(answer, question)
+  // Some servers report errors with status 200 and without `success`
+  if (isRecord(answer) && answer.success !== true) throw refusalOf(answer, question)
   if (!response.ok) throw new ServiceFailure('broken')
   const { success, output } = v.safeParse(question.answer, answer)
   if (!success) throw new ServiceFailure('notUnderstood')
@@ -83,8 +84,11 @@ async function readAnswer({ body }: Response, onChunk: () => void): Promise<unkn
 }
 
 function lostConnection(error: unknown): ServiceFailure {
-  const isLate = error instanceof Error && error.name === 'TimeoutError'
-  return new ServiceFailure(isLate ? 'tooSlow' : 'unreachable')
+  const { name, cause } = error instanceof Error ? error : {}
+  if (name === 'TimeoutError') return new ServiceFailure('tooSlow')
+  // With a wrong date, the computer takes valid certificates for expired ones
+  const isWrongDate = ['CERT_NOT_YET_VALID', 'CERT_HAS_EXPIRED'].includes(textOf(recordOf(cause).code))
+  return new ServiceFailure(isWrongDate ? 'wrongDate' : 'unreachable')
 }
 
 /** Makes a failure from the service's error message. Masks secrets that the message repeats, since it is logged. */

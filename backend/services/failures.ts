@@ -37,6 +37,12 @@ const known = {
     error_en: 'The service cannot be reached; check your network and try again',
     error_ja: 'サービスに接続できません。ネットワークを確認してもう一度お試しください',
   },
+  wrongDate: {
+    code: 'SERVICE_CERTIFICATE_DATE',
+    error: '无法安全连接服务器，请检查电脑的日期和时间是否正确',
+    error_en: 'No secure connection to the service; check the date and time of your computer',
+    error_ja: 'サービスに安全に接続できません。パソコンの日付と時刻が正しいか確認してください',
+  },
   tooSlow: {
     code: 'SERVICE_TIMEOUT',
     error: '连接超时，请检查网络后重试',

@@ -28,6 +28,13 @@ test.each<Case>([
     old,
     null,
   ],
+  [
+    'an earlier filing that was submitted, in the place of the form',
+    { ...noForm, results: ['您已成功提交过报备，请等待审核结果', '您的报备已提交成功'] },
+    null,
+    null,
+  ],
+  ['a short message in the place of the form', { ...noForm, results: ['已成功提交'] }, null, true],
   ['an empty form that confirms', { uploadedImages: 0, results: [hint, '提交成功'] }, null, true],
   ['a refusal in the place of the form', { ...noForm, results: ['已有报备审核中，请勿重复提交'] }, null, null],
   ['an error beside the old hint', { ...noForm, results: [hint] }, null, null],

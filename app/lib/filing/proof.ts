@@ -54,14 +54,16 @@ function hasForm(page: PageReading): boolean {
 }
 
 /**
- * Returns the new line on the page that confirms the submission. Words such as "under review" don't count: they can be
- * about an earlier filing or about the account.
+ * Returns the new line on the page that confirms the submission. Words such as "under review" or "you have already
+ * submitted" don't count: they can be about an earlier filing or about the account.
  */
 function confirmationIn(before: PageReading, now: PageReading): string {
   if (!isSamePage(before, now)) return ''
   const words = /提交成功|报备成功|已成功提交/
   const isDenial = (line: string) => /失败|未|不|无法|勿|重复|再试|[过功]后/.test(line)
-  return now.results.find(line => !before.results.includes(line) && words.test(line) && !isDenial(line)) ?? ''
+  const mayBeOld = (line: string) => /您.*已|已有|(提交|报备)过|审核中/.test(line)
+  const isConfirmation = (line: string) => words.test(line) && !isDenial(line) && !mayBeOld(line)
+  return now.results.find(line => !before.results.includes(line) && isConfirmation(line)) ?? ''
 }
 
 /**

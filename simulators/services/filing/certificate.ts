@@ -7,13 +7,13 @@ export interface Certificate {
   readonly fingerprint: string
 }
 
-/** Creates a self-signed certificate for `127.0.0.1` that is valid for two days. */
-export function makeCertificate(): Certificate {
+/** Creates a self-signed certificate for `127.0.0.1` that is valid from a day before `now` until a day after. */
+export function makeCertificate(now = Date.now()): Certificate {
   const { publicKey, privateKey } = generateKeyPairSync('ec', { namedCurve: 'P-256' })
   const owner = publicKey.export({ type: 'spki', format: 'der' })
   const name = sequence(element(0x31, sequence(commonName, element(0x0c, Buffer.from('127.0.0.1')))))
   const day = 24 * 60 * 60 * 1000
-  const validity = sequence(time(Date.now() - day), time(Date.now() + day))
+  const validity = sequence(time(now - day), time(now + day))
   const address = element(0x87, Buffer.from([127, 0, 0, 1]))
   const names = sequence(alternativeName, element(0x04, sequence(address)))
   const serial = element(0x02, Buffer.from([1]))

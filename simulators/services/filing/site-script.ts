@@ -94,7 +94,7 @@ export function runSite(faults: readonly FilingFault[]): void {
       return
     }
     if (has('one at a time')) {
-      find('form').textContent = '您有报备正在审核中，请等待审核结果'
+      find('form').textContent = '您已成功提交过报备，正在审核中，请等待审核结果'
       return
     }
     await fetch('/filings', { method: 'POST', body: JSON.stringify(pictures) })

@@ -65,8 +65,8 @@ const restricted = '使用授权已被限制，暂时不能下载，请联系客
 
 function statusOf(isAuth: AuthRecord['is_auth'], platform: AuthRecord['platform']): RecordRow['status'] {
   if (!requiresAuthDocument(platform)) return { text: '该平台无需授权书', className: 'status-not-required' }
-  if (isAuth === 1) return { text: '已通过', className: 'status-approved' }
-  if (isAuth === -1) return { text: '已拒绝', className: 'status-rejected' }
+  if (Number(isAuth) === 1) return { text: '已通过', className: 'status-approved' }
+  if (Number(isAuth) === -1) return { text: '已拒绝', className: 'status-rejected' }
   return { text: /tt/i.test(platform ?? '') ? 'TT授权书审核中' : '抖音授权书审核中', className: 'status-pending' }
 }
 

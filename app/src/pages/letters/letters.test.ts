@@ -33,6 +33,12 @@ describe('a row', () => {
       '已通过',
       { warning: expect.stringContaining('已被限制'), companion: 'open' },
     ],
+    [
+      'approved as text',
+      { ...approved, is_auth: '1', is_allowed: '1' },
+      '已通过',
+      { download: true, companion: 'open' },
+    ],
     ['not applied for', { is_auth: 0, isNew: true }, '尚未申请', {}],
     [
       'held back without details',

@@ -71,10 +71,11 @@ function partsOf(actions: DeliveryActions, product: ShopProduct, stage: Delivery
 }
 
 function payment(actions: DeliveryActions, product: ShopProduct, stage: PaymentStage): DeliveryParts {
-  const { payment_method, amount, order_id, out_trade_no, pay_url = '', platform } = stage.payment
+  const { payment_method, amount, order_id, out_trade_no, pay_url = '', platform, shownPrice } = stage.payment
   const isAlipay = payment_method === 'alipay'
   const method = i18n.t(isAlipay ? 'shop.alipay' : 'shop.wechat')
   const pay = () => openExternalUrl(pay_url)
+  const isOtherPrice = amount !== undefined && shownPrice !== undefined && yuan(amount) !== yuan(shownPrice)
   const hideCode = () => actions.replace(stage, { ...stage, code: '' })
   // Hide the ways to pay when the order is paid or has expired
   const whileOpen = (view: TemplateResult) => (stage.status === 'pending' ? view : nothing)
@@ -91,6 +92,7 @@ function payment(actions: DeliveryActions, product: ShopProduct, stage: PaymentS
         <strong class="payment-amount">${yuan(amount)}</strong>
         ${platform ? html`<span class="field-hint">${orderedFor(platform, stage.withLetter)}</span>` : nothing}
       </p>
+      ${isOtherPrice ? whileOpen(otherPrice(yuan(shownPrice))) : nothing}
       <p class="field-hint">${product.product_name}</p>
       <p class="field-hint">${i18n.t('shop.orderNumber', { number: order_id || out_trade_no || '' })}</p>
       ${whileOpen(html`
@@ -112,6 +114,11 @@ function payment(actions: DeliveryActions, product: ShopProduct, stage: PaymentS
       </button>
     `,
   }
+}
+
+/** Warns that the shop has changed the price since the order form showed it. */
+function otherPrice(price: string): TemplateResult {
+  return html`<p class="field-error">${icon('triangle-alert')}${i18n.t('shop.otherPrice', { price })}</p>`
 }
 
 function orderedFor(platform: string, withLetter: boolean): string {

@@ -143,7 +143,13 @@ test('the address of the account needs no code, unless the shop wants one; any o
 
   const refused = { success: false, code: 'MAIL_NOT_PROVED', error: '请先验证邮箱' }
   bridge.answers.shopInitPayment = [refused, ordered]
-  expect(await confirm({ email: mail })).toEqual(['shopInitPayment', 'shopSendEmailCode', 'focus input-email-code'])
+  vi.spyOn(accountPage, 'refresh').mockImplementation(async () => void bridge.journal.push('refresh account'))
+  expect(await confirm({ email: mail })).toEqual([
+    'shopInitPayment',
+    'refresh account',
+    'shopSendEmailCode',
+    'focus input-email-code',
+  ])
   expect(await confirm({ emailCode: '482913' })).toEqual(['shopVerifyEmailCode', 'shopInitPayment', 'pay S false'])
 })
 

@@ -6,9 +6,10 @@ import { configService } from '../../services/config-service.ts'
 import { i18n } from '../../services/i18n.ts'
 import { reasonOf } from '../../services/user-language.ts'
 import { showError, showWarning } from '../../utils/toast.ts'
+import { accountPage } from '../account/account-page.ts'
 import { accountMail } from '../account/signed-in.ts'
 import { failureText } from './failure-text.ts'
-import { requiresAuthorizationInfo } from './shop-pricing.ts'
+import { priceOn, requiresAuthorizationInfo } from './shop-pricing.ts'
 import { ShopStreamerIdVerifier } from './shop-streamer-id-verify.ts'
 
 export type Platform = 'other' | '抖音' | 'TT语音'
@@ -217,13 +218,19 @@ export class PurchaseForm {
     rememberBuyer(order)
     const made = await apiService.shopInitPayment(order)
     if (!this.#owner.isOpen()) return
-    if (made.success) return this.#owner.pay({ ...made.payment_info, platform: draft.platform }, withLetter)
+    if (made.success) {
+      const { platform } = draft
+      const shownPrice = priceOn(this.product, platform)
+      return this.#owner.pay({ ...made.payment_info, platform, shownPrice }, withLetter)
+    }
     if (made.code === 'MAIL_NOT_PROVED') return this.#startOverWithCode()
     showError(failureText(i18n.t('shop.orderFailed'), made))
   }
 
   /** Requests a code although the address was verified: the shop doesn't accept the verification any more. */
   async #startOverWithCode(): Promise<void> {
+    // The account's own address needs no code while the session is valid
+    if (this.isOfAccount) void accountPage.refresh({ silent: true })
     this.#mustHaveCode = true
     this.purchaseEmailVerified = false
     await this.sendPurchaseEmailCode()

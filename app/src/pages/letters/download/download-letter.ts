@@ -1,11 +1,12 @@
 import type { LetterImage } from '../../../../../shared/letters.ts'
 import { errorText } from '../../../../../shared/results.ts'
+import { pageObjects } from '../../../js/page-objects.ts'
 import { apiService } from '../../../services/api-service.ts'
 import { reasonOf } from '../../../services/user-language.ts'
 import { showSuccess, showWarning } from '../../../utils/toast.ts'
 import { douyinReportPanel } from '../../filing/report-panel.ts'
 import { whileLoading } from '../while-loading.ts'
-import { describeDownloadAuthFailure } from './failure-text.ts'
+import { describeDownloadAuthFailure, isRefusedLetter } from './failure-text.ts'
 import { showDouyinFillChoice } from './fill-choice.ts'
 import { runManualFillFlow } from './manual-filing.ts'
 
@@ -52,6 +53,8 @@ async function download(orderId: string, characterName: string): Promise<Downloa
   const images = Array.isArray(answer.images) ? answer.images : []
   if (images.length === 0) {
     showWarning(describeDownloadAuthFailure(answer))
+    // The list still shows the letter as approved
+    if (isRefusedLetter(answer)) void pageObjects.douyinPage.loadRecords()
     return undefined
   }
   const saved = await whileLoading('正在保存图片到桌面...', apiService.saveAuthImages(images, characterName))

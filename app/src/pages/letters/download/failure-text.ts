@@ -16,6 +16,11 @@ const unknownReason = [
   '可能原因：授权书还在审核中，或订单号/模型名不匹配。\n审核通过后请再点一次「下载授权书」。',
 ].join('\n\n')
 
+/** True when the letter service has answered that this letter can't be downloaded. */
+export function isRefusedLetter({ code }: Partial<Result>): boolean {
+  return DOWNLOAD_AUTH_FAILURE_HINTS.has(textOf(code))
+}
+
 /** Explains why a letter has no images: the service's message, followed by advice. */
 export function describeDownloadAuthFailure({ code, message, error }: Partial<Result>): string {
   const hint = DOWNLOAD_AUTH_FAILURE_HINTS.get(textOf(code)) ?? ''
