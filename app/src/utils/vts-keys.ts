@@ -34,6 +34,13 @@ export const vtsShortcutKeys = Object.freeze({
     return specialKeys.get(code) ?? null
   },
 
+  /** Returns the browser's `code` for a key name of VTube Studio. */
+  codeOf(name: string): string {
+    if (/^[A-Z]$/.test(name)) return `Key${name}`
+    if (/^N[0-9]$/.test(name)) return `Digit${name.slice(1)}`
+    return [...specialKeys].find(([, special]) => special === name)?.[0] ?? name
+  },
+
   displayName(value: unknown): string {
     return trimmedText(value)
   },

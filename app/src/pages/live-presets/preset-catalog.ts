@@ -36,6 +36,12 @@ const maxListAgeMs = 5 * 60_000
 /** All catalogs that have read the package store. Each page has its own, and any of them can change the store. */
 const openCatalogs = new Set<PresetCatalog>()
 
+/** Returns the installed live presets. Null until a page has read them. */
+export function listedPresets(): readonly LivePresetSummary[] | null {
+  const [catalog] = openCatalogs
+  return catalog?.livePresets ?? null
+}
+
 /** The installed live presets, as one page knows them. */
 export class PresetCatalog {
   livePresets: readonly LivePresetSummary[] = []

@@ -95,9 +95,10 @@ export function folderBadge(section: CardSection): TemplateResult | typeof nothi
   if (section.section !== 'assets' || section.folders.length === 0) return nothing
   const names = section.folders.map(({ name }) => name)
   const more = names.length > 2 ? ` +${names.length - 2}` : ''
-  const title = i18n.t('cp.folder.belongsTo', { name: names.join('、') })
+  const comma = i18n.getLanguage() === 'en-US' ? ', ' : '、'
+  const title = i18n.t('cp.folder.belongsTo', { name: names.join(comma) })
   return html`
-    <div class="cp-card-folders" title=${title}>${icon('folder', '📁')}<span>${names.slice(0, 2).join('、')}${more}</span></div>
+    <div class="cp-card-folders" title=${title}>${icon('folder', '📁')}<span>${names.slice(0, 2).join(comma)}${more}</span></div>
   `
 }
 

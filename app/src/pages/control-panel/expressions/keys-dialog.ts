@@ -1,10 +1,13 @@
 import { html, type TemplateResult } from 'lit-html'
 import type { KeyTriggers } from '../../../../bridge/control-panel.ts'
+import { pageObjects } from '../../../js/page-objects.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { showWarning } from '../../../utils/toast.ts'
 import { keysInWords, vtsShortcutKeys } from '../../../utils/vts-keys.ts'
 import type { HotkeyRecord } from '../panel.ts'
 import { askForKeyPress, type KeyDialogState, type KeyRecorder, usedByText } from '../shortcuts/key-dialog.ts'
+import { namesOfCardsAndPresets } from '../shortcuts/key-users.ts'
+import { combinationOf } from '../shortcuts/shortcut-support.ts'
 import { nameOfHotkey } from './expression-cards.ts'
 import { clear, isLoneModifier, type KeySlots, press, record, release, slotsOf, triggersOf } from './key-slots.ts'
 
@@ -74,12 +77,15 @@ class HotkeyRecorder implements KeyRecorder<KeyTriggers> {
     return keysOf(triggersOf(this.#slots))
   }
 
-  /** Names of the model's other hotkeys with the same keys. */
+  /** Names of the model's other hotkeys with the same keys, and of the cards and live presets that react to them, too. */
   get #others(): readonly string[] {
     const keys = [...this.#recorded].sort().join()
     const hasKeys = ({ hotkeyID, triggers }: NamedKeys) =>
       hotkeyID !== this.#hotkey.hotkeyID && keysOf(triggers).sort().join() === keys
-    return keys === '' ? [] : this.#all.filter(hasKeys).map(nameOfHotkey)
+    if (keys === '') return []
+    const shortcut = combinationOf(this.#recorded)
+    const inLauncher = shortcut ? namesOfCardsAndPresets(shortcut, pageObjects.controlPanelPage) : []
+    return [...this.#all.filter(hasKeys).map(nameOfHotkey), ...inLauncher]
   }
 
   #slot(slot: number, redraw: () => void): TemplateResult {

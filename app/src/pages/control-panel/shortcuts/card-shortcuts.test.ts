@@ -74,6 +74,7 @@ const panel = {
   get currentTab() {
     return shown.currentTab
   },
+  hotkeys: [],
   getTab: (id: keyof typeof tabs) => tabs[id],
 } as unknown as Panel
 
@@ -97,15 +98,19 @@ test('a combination has one owner: the last one', async () => {
 
 test('who takes keys away hears from whom', async () => {
   shown.currentTab = 'settings'
-  const give = (shortcutTab: string, shortcutKind: string, more: object) =>
-    shortcuts.configureFromButton(panel, { dataset: { shortcutTab, shortcutKind, ...more } } as unknown as HTMLElement)
+  const wave = { name: 'Wave', type: 'TriggerAnimation', triggers: { Trigger1: 'RightControl', Trigger2: 'F' } }
+  const give = (shortcutTab: string, shortcutKind: string, more: object, hotkeys: object[] = []) =>
+    shortcuts.configureFromButton(
+      { ...panel, hotkeys } as unknown as Panel,
+      { dataset: { shortcutTab, shortcutKind, ...more } } as unknown as HTMLElement,
+    )
   await give('items', 'resource', { shortcutType: 'item', shortcutId: 'hat', shortcutName: 'Hat' })
   await give('items', 'action', { shortcutActionId: 'unload-all', shortcutName: 'Remove All Items' })
-  await give('models', 'resource', { shortcutType: 'model', shortcutId: 'a:b', shortcutName: 'Inky' })
+  await give('models', 'resource', { shortcutType: 'model', shortcutId: 'a:b', shortcutName: 'Inky' }, [wave])
   expect(bridge.journal).toEqual([
     'success Ctrl+F now belongs to “Hat”',
     'success Ctrl+F now belongs to “Remove All Items”, and no longer to “Hat”',
-    'success Ctrl+F now belongs to “Inky”, and no longer to “Remove All Items”',
+    'success Ctrl+F now belongs to “Inky”, and no longer to “Remove All Items”, but still to “Wave” as well',
   ])
 })
 

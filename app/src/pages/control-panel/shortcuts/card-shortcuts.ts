@@ -1,9 +1,8 @@
 import { i18n } from '../../../services/i18n.ts'
 import { showSuccess, showWarning } from '../../../utils/toast.ts'
-import type { Panel, TabId } from '../panel.ts'
+import type { Panel } from '../panel.ts'
 import type { TabResource } from '../resource.ts'
-import type { CPTabBase } from '../tab-base.ts'
-import { cardKinds } from '../tab-definitions.ts'
+import type { ShortcutRecord } from '../shortcut-record.ts'
 import {
   actionIdOf,
   actionKey,
@@ -15,16 +14,13 @@ import {
   resourceKey,
   resourceShortcut,
 } from './bindings.ts'
+import { cardOf, nameOfBinding } from './bound-cards.ts'
 import { boundNotice } from './bound-notice.ts'
+import { namesOfKeyUsers } from './key-users.ts'
 import { areCardsNotLoaded, loadMissingCards } from './missing-cards.ts'
-import { labelOfAction, runAction, runCard } from './run.ts'
+import { runAction, runCard } from './run.ts'
 import { openDialog } from './shortcut-dialog.ts'
 import * as WorkflowShortcutSupport from './shortcut-support.ts'
-
-const { expressions, ...otherKinds } = cardKinds
-
-/** The tabs whose cards can have keys. If several cards have the same keys, the first tab here wins. */
-const cardModules = [...Object.values(otherKinds), expressions].map(({ tabId }) => tabId)
 
 /** Handles the key combinations of cards and toolbar actions. */
 export class CPCardShortcutManager {
@@ -42,22 +38,19 @@ export class CPCardShortcutManager {
     if (!tabId) return false
     const key = shortcutKind === 'action' ? actionKey(shortcutActionId) : resourceKey(shortcutType, shortcutId)
     const name = button.dataset.shortcutName || key
+    const othersWith = (shortcut: ShortcutRecord) => namesOfKeyUsers(shortcut, page, { tabId, key })
     const answer = await openDialog({
       title: `${i18n.t('workflow.shortcutTitle')} · ${name}`,
       currentShortcut: cardShortcut({ tabId, key }),
       allowClear: true,
-      usedBy: shortcut =>
-        namesOf(
-          bindingsOf(shortcut).filter(other => other.tabId !== tabId || other.key !== key),
-          page,
-        ),
+      usedBy: othersWith,
     })
     if (answer.action === 'cancel') return false
     if (answer.action === 'clear') bindKeys({ tabId, key }, null)
     else {
       const shortcut = { ...answer.shortcut, label: WorkflowShortcutSupport.label(answer.shortcut) }
-      const losers = bindKeys({ tabId, key }, shortcut)
-      showSuccess(boundNotice(name, shortcut.label, namesOf(losers, page)))
+      const losers = bindKeys({ tabId, key }, shortcut).map(loser => nameOfBinding(loser, page))
+      showSuccess(boundNotice(name, shortcut.label, losers.filter(Boolean), othersWith(shortcut)))
     }
     redraw(page)
     return true
@@ -120,35 +113,6 @@ async function readCardOf(bindings: readonly Binding[], page: Panel): Promise<Ta
   const card = cardOf(bindings, page)
   if (!card && bindings.some(({ tabId }) => areCardsNotLoaded(page, tabId))) showWarning(i18n.t('cp.waitingForVts'))
   return card
-}
-
-/** Returns the first card with one of these bindings that its tab offers now. */
-function cardOf(bindings: readonly Binding[], page: Panel): TabResource | null {
-  for (const tabId of cardModules) {
-    const keys = new Set(bindings.flatMap(binding => (binding.tabId === tabId ? binding.key : [])))
-    const card =
-      keys.size > 0
-        ? resourcesOf(page.getTab(tabId), tabId).find(({ type, id }) => keys.has(resourceKey(type, id)))
-        : null
-    if (card) return card
-  }
-  return null
-}
-
-/** Names the cards and actions that exist now. */
-function namesOf(bindings: readonly Binding[], page: Panel): readonly string[] {
-  const nameOf = (binding: Binding) => {
-    const actionId = actionIdOf(binding)
-    return actionId === null ? cardOf([binding], page)?.name : labelOfAction(binding.tabId, actionId)
-  }
-  return bindings.flatMap(binding => nameOf(binding) || [])
-}
-
-function resourcesOf(tab: CPTabBase | undefined, tabId: TabId): readonly TabResource[] {
-  return (tab?.listWorkflowResources() ?? []).filter(
-    ({ moduleId, resourceKind, canFolderRun, canTrigger }) =>
-      moduleId === tabId && (resourceKind === 'folder' ? canFolderRun === true : canTrigger !== false),
-  )
 }
 
 function redraw(page: Panel): void {

@@ -1,4 +1,5 @@
 import { isRecord, textOf } from '../../../../../shared/records.ts'
+import { vtsShortcutKeys } from '../../../utils/vts-keys.ts'
 import type { ShortcutRecord } from '../shortcut-record.ts'
 
 /** Two combinations with equal members are the same. */
@@ -47,6 +48,21 @@ export function isPureModifier({ code }: Pick<ShortcutRecord, 'code'>): boolean 
 /** Compares the keys' codes, because their characters depend on the keyboard layout. */
 export function matchesEvent(shortcut: Combination | null, pressed: Combination): boolean {
   return shortcut?.code === pressed.code && modifiers.every(([flag]) => shortcut[flag] === pressed[flag])
+}
+
+/** Returns the shortcut with the same keys as VTube Studio's names. Null if it needs several keys besides modifiers. */
+export function combinationOf(vtsKeys: readonly string[]): Combination | null {
+  const isModifier = (key: string) => /^(Left|Right)(Control|Shift|Windows)$|^Alt$/.test(key)
+  const [key, ...others] = vtsKeys.filter(each => each && !isModifier(each))
+  if (!key || others.length > 0) return null
+  const has = (modifier: string) => vtsKeys.some(each => each.endsWith(modifier))
+  return {
+    code: vtsShortcutKeys.codeOf(key),
+    ctrlKey: has('Control'),
+    metaKey: has('Windows'),
+    altKey: has('Alt'),
+    shiftKey: has('Shift'),
+  }
 }
 
 export function isEditableTarget(target: EventTarget | null): boolean {

@@ -2,10 +2,12 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { useTexts } from '../../../i18n/use-texts.ts'
 import { bridge } from '../../../services/fake-bridge.ts'
 import { useFakeStorage } from '../../../services/fake-storage.ts'
+import type { Panel } from '../../control-panel/panel.ts'
 import { presetOf } from '../fake-presets.ts'
 import type { LivePresetsPage } from '../live-presets-page.ts'
+import { setShortcut, shortcutLabel } from './preset-bindings.ts'
 import { handleShortcutKeydown } from './preset-keys.ts'
-import { configureShortcut, setShortcut, shortcutLabel } from './preset-shortcuts.ts'
+import { configureShortcut } from './preset-shortcuts.ts'
 
 vi.mock('../../../utils/toast.ts')
 vi.mock('../../control-panel/shortcuts/shortcut-dialog.ts', () => ({
@@ -59,7 +61,7 @@ test.each([
 ])('keys are given while %s', async (_case, isShared, told) => {
   await useTexts('en-US')
   if (!isShared) setShortcut(concert, null)
-  await configureShortcut(beach, [concert, beach])
+  await configureShortcut(beach, [concert, beach], { hotkeys: [] } as unknown as Panel)
   expect([shortcutLabel(beach), bridge.journal]).toEqual(['Ctrl+Alt+P', told])
 })
 

@@ -1,6 +1,6 @@
 import * as WorkflowShortcutSupport from '../../control-panel/shortcuts/shortcut-support.ts'
 import type { LivePresetsPage } from '../live-presets-page.ts'
-import { presetsWithShortcut } from './preset-shortcuts.ts'
+import { presetsWithShortcut } from './preset-bindings.ts'
 
 /** Starts the preset that has the pressed shortcut. Returns true if there is one. */
 export function handleShortcutKeydown(page: LivePresetsPage, event: KeyboardEvent): boolean {

@@ -4,7 +4,7 @@ import { livePresetNeedsItemCalibration } from '../calibration/item-scene-target
 import { livePresetHasModelEffectsFor, livePresetModelEffectsEnabled } from '../calibration/model-effects.ts'
 import { cameraDependencies } from '../cameras/camera-dependencies.ts'
 import type { LivePresetsPage } from '../live-presets-page.ts'
-import { shortcutLabel } from '../shortcuts/preset-shortcuts.ts'
+import { shortcutLabel } from '../shortcuts/preset-bindings.ts'
 import type { CardFacts } from './preset-card.ts'
 import { presetStateOf } from './preset-state.ts'
 

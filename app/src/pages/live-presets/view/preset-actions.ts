@@ -24,7 +24,7 @@ const actionHandlers: Readonly<Record<string, ActionHandler>> = {
   edit: importForEditing,
   'fetch-again': repairPreset,
   async shortcut(page, preset) {
-    if (await configureShortcut(preset, page.livePresets)) page.view.render()
+    if (await configureShortcut(preset, page.livePresets, page.cp)) page.view.render()
   },
   'rebind-camera': (page, preset) => page.fitting.openCameraRebind(preset, { runAfterBinding: false }),
   'calibrate-items': (_page, preset) => openItemSceneCalibration(preset),
