@@ -109,6 +109,15 @@ test('a backup holds the files as they are', async () => {
   expect(readdirSync(path.join(backup ?? '', 'encrypted_cache'))).toEqual(['Mochi.cache', 'Mochi.cache.bak'])
 })
 
+test('saved changes are neither replaced nor backed up for a reset while a copy of them cannot be written', async () => {
+  await save('monday', 'blue hair')
+  // A folder with the file's name makes the disk refuse the copy
+  mkdirSync(path.join(cache, 'Mochi.cache.bak'))
+  await expect(save('tuesday', 'red hair')).rejects.toThrow()
+  expect(saved()).toBe('blue hair')
+  await expect(backUpChanges('reset', ['Mochi'])).rejects.toThrow()
+})
+
 test('a reset can be undone once, until a second session has saved changes', async () => {
   const look = (model: string, session: string) =>
     saveChanges(model, session, [{ path: 'look', content: Buffer.from(session) }])
@@ -149,6 +158,7 @@ test('the last reset is the one that is undone, whatever the clock said before',
     await forgetChanges('Mochi')
   }
   clock.mockRestore()
+  expect(readdirSync(backups)).toHaveLength(3)
   expect(await undoLastReset(['Mochi'])).toEqual(['Mochi'])
   expect(saved()).toBe('green hair')
   expect(await undoLastReset(['Mochi'])).toEqual([])

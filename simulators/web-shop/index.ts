@@ -70,7 +70,7 @@ const pages: Readonly<Record<string, (name: string) => string>> = {
   '': frontPage,
   items: itemPage,
   guide: language => page('Guide', `<h1>${language === 'ja' ? 'ランチャーの使い方' : 'How to use the launcher'}</h1>`),
-  // Its script runs forever
+  // Hangs after 300 ms: the page's script never ends
   busy: () => page('Busy', '<h1>Busy</h1><script>setTimeout(() => { for (;;); }, 300)</script>'),
 }
 

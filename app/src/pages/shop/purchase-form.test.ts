@@ -77,6 +77,7 @@ test('an expired code and a refused order lead back to the same button', async (
     shopInitPayment: [refused('您已购买过该商品'), new Error('gone'), ordered],
   }
   expect(await confirm({ email: mail })).toContain('error 服务器暂时出错')
+  expect(form.emailStatus).toEqual({ text: '服务器暂时出错', kind: 'error' })
   await confirm()
   expect(await confirm({ emailCode: 'OLD' })).toEqual([
     'shopVerifyEmailCode',

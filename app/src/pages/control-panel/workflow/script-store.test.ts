@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { blankState } from '../../../services/cp-state.ts'
 import { cpStateStore } from '../../../services/cp-state-store.ts'
 import { normalizedAudio, normalizedScript, normalizedStep } from './normalize.ts'
@@ -102,6 +102,25 @@ test('changes are stored, and steps get the form in which they are kept', () => 
   const [script] = new WorkflowScriptStore().listScripts()
   expect(script).toMatchObject({ name: '新工作流', notes: 'mine', steps: [{ type: 'item', durationMs: 300 }] })
   expect(script?.steps[0]).not.toHaveProperty('fixedDuration')
+})
+
+test.each<[string, (store: WorkflowScriptStore) => unknown]>([
+  ['a deleted workflow', store => store.deleteScript('a')],
+  ['a new folder', store => store.createFolder('New')],
+  ['a renamed folder', store => store.renameFolder('f', 'Renamed')],
+  ['a moved workflow', store => store.moveScriptToFolder('b', 'f')],
+  ['a deleted folder', store => store.deleteFolder('f')],
+])('%s is saved at once', (_what, change) => {
+  const store = storeWith('abc', { f: 'c' })
+  const save = vi.spyOn(cpStateStore, 'setWorkflowState')
+  change(store)
+  const { scripts, folders, order } = save.mock.lastCall?.[0] ?? {}
+  save.mockRestore()
+  expect([scripts?.length, folders, order]).toEqual([
+    store.state.scripts.length,
+    store.state.folders,
+    store.state.order,
+  ])
 })
 
 test('a workflow whose id is a number is the one that opens', () => {
