@@ -60,6 +60,7 @@ export class Archive {
   async unpack(file: ArchivedFile, target: string, onBytes = (_bytes: number) => {}): Promise<string> {
     const entry = this.#entries.get(file.path)
     if (!entry) throw damagedArchive()
+    if (isParsedLater(file.path) && file.size > limits.recordBytes) throw tooLarge()
     mkdirSync(path.dirname(target), { recursive: true })
     const hash = createHash('sha256')
     const output = openSync(target, 'wx')
@@ -123,6 +124,15 @@ const limits = {
   pathLength: 1000,
   levels: 20,
   folders: 1000,
+  recordBytes: 16 * 1024 ** 2,
+}
+
+/**
+ * Returns true for the records of models, effect presets and item scenes. A few kilobytes can unpack to so much JSON
+ * that parsing it takes all memory.
+ */
+function isParsedLater(file: string): boolean {
+  return listsModelParts(file) || /\.(effects|itemscene)\.json$/i.test(file)
 }
 
 function checkedEntries(entries: readonly Entry[], archiveSize: number): ReadonlyMap<string, Entry> {

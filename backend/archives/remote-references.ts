@@ -26,12 +26,23 @@ function hasRemoteReference(content: string): boolean {
       return value
     })
   } catch (error) {
-    // JSON that is nested too deeply to be searched counts as unsafe
-    return error instanceof RangeError
+    // JSON that is nested too deeply to be searched counts as unsafe. VTube Studio may be able to read other JSON that
+    // `JSON.parse` refuses, such as a file in UTF-16, whose letters have zeros between them
+    return error instanceof RangeError || textsInDamagedJson(content.replaceAll('\0', '')).some(isRemote)
   }
   return isFound
 }
 
+/** Returns whatever follows a quotation mark, up to the next one. */
+function textsInDamagedJson(content: string): readonly string[] {
+  const unescaped = content
+    .replace(/\\u([0-9a-f]{4})/gi, (_escape, code) => String.fromCharCode(Number.parseInt(code, 16)))
+    .replace(/\\([\\/])/g, '$1')
+  return unescaped.split(/["']/)
+}
+
+/** Also recognises `\??\UNC\server` and more than two separators, which Windows accepts as well. */
 function isRemote(reference: string): boolean {
-  return /^(file:(\/\/)?)?\/\/[^/]+\/+[^/]/i.test(reference.trim().replaceAll('\\', '/'))
+  const path = reference.trim().replaceAll('\\', '/')
+  return /^(file:(\/\/+)?\/\/|\/\/+)[^/]+\/+[^/]/i.test(path) || path.startsWith('/??/')
 }

@@ -1,16 +1,17 @@
 import { createHash } from 'node:crypto'
-import { mkdir, utimes } from 'node:fs/promises'
+import { mkdir, stat, utimes } from 'node:fs/promises'
 import path from 'node:path'
 import { namesOnConnectedDisk, statIfThere } from '../../platform/file-lookup.ts'
 import { renameWithRetry } from '../../platform/files.ts'
 import { untilOnDisk } from '../../platform/on-disk.ts'
+import { refuseRemoteReferences } from '../archives/remote-references.ts'
 import { isModelOrItemFile } from '../assets/file-kinds.ts'
 import { wrongKind } from '../assets/install.ts'
 import { ActionFailure } from '../failures.ts'
 import { sha256Of } from '../large-files.ts'
 import type { Installation } from '../vts/installation.ts'
 import { listProtectedAssets, type ProtectedDomain, sealedFileOf } from './assets.ts'
-import { haveSameContent, isSealedFolder, isWholePayload } from './sealed-payload.ts'
+import { decryptedText, haveSameContent, isSealedFolder, isWholePayload } from './sealed-payload.ts'
 
 export interface KeptAsset {
   /** The name that VTube Studio shows. */
@@ -36,6 +37,7 @@ export async function keepProtectedAsset(
   installation: Installation,
 ): Promise<KeptAsset> {
   if (!isSealedFolder(payload) && !isModelOrItemFile(fileName)) throw wrongKind()
+  if (domain === 'effects') await refuseRemotePreset(payload, fileName)
   const digest = await sha256Of(payload)
   const known = (await listProtectedAssets()).filter(asset => asset.domain === domain)
   const inFolder = await namesOnConnectedDisk(installation[domain])
@@ -64,6 +66,15 @@ export async function keepProtectedAsset(
     ja: 'このファイル名は使用できません',
   })
 }
+
+/** Checks an encrypted effect preset like a plain one. VTube Studio gets the decrypted file. */
+async function refuseRemotePreset(payload: string, fileName: string): Promise<void> {
+  if ((await stat(payload)).size > maxPresetBytes) throw wrongKind()
+  const content = decryptedText(payload)
+  if (content !== null) refuseRemoteReferences(fileName, content)
+}
+
+const maxPresetBytes = 16 * 1024 ** 2
 
 function damagedAsset(name: string): ActionFailure {
   return new ActionFailure({

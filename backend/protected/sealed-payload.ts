@@ -22,6 +22,16 @@ export async function unsealPayload(sealed: string, target: string): Promise<voi
   await pipeline(Readable.from(contentOf(sealed)), createWriteStream(target))
 }
 
+/** Returns the content of a small payload as text. Null when it is damaged. */
+export function decryptedText(sealed: string): string | null {
+  try {
+    return Buffer.concat([...contentOf(sealed)]).toString()
+  } catch (error) {
+    if (error instanceof DamagedFile) return null
+    throw error
+  }
+}
+
 /** False when the payload is damaged, so that VTube Studio can never show it. */
 export function isWholePayload(sealed: string): boolean {
   try {

@@ -11,7 +11,7 @@ import { sceneExtension } from '../vts/item-scene-library.ts'
 import { addEncryptedModel } from './add-encrypted-model.ts'
 import { damagedBundle } from './bundle.ts'
 import { findInstalledModel } from './find-installed-model.ts'
-import { installPage } from './item-page.ts'
+import { installPage, pagesFolder } from './item-page.ts'
 import { installScene } from './item-scene.ts'
 import type { UnpackedAsset } from './unpack-assets.ts'
 
@@ -75,6 +75,8 @@ function hasValidFiles({ asset: { domain, isFolder, isSealed, entry, files }, st
   if (domain === 'audio') return !isFolder && isMusic(staged.name)
   if (domain === 'itemScenes') return !isFolder && staged.name.endsWith(sceneExtension)
   if (isSealed) return !isFolder
+  // With images in it, VTube Studio would show the folder of all web pages as an item, which can be shared
+  if (isFolder && domain === 'items' && staged.name.toUpperCase() === pagesFolder) return false
   return domain === 'items' || isFolder === (domain === 'models')
 }
 

@@ -4,9 +4,10 @@ import { pathToFileURL } from 'node:url'
 import { insideFolder, isPlainFileName } from '../../platform/files.ts'
 import { isTooLarge } from '../../shared/outside-records.ts'
 import { recordOf, textOf, type UnknownRecord } from '../../shared/records.ts'
+import { refuseRemoteReferences } from '../archives/remote-references.ts'
 import { placeAsset } from '../assets/placing.ts'
 import type { StagedAsset } from '../assets/staging.ts'
-import { parseForeignJson } from '../json-file.ts'
+import { parseForeignJson, readJsonFile } from '../json-file.ts'
 import type { Installation } from '../vts/installation.ts'
 import { readSavedScenes, readScene, type SavedScene, sceneExtension } from '../vts/item-scene-library.ts'
 import { layersOf, sourceOf } from '../vts/item-scene-template.ts'
@@ -38,12 +39,13 @@ export async function installScene(
   const { items, itemScenes: folder } = installation
   const given = await readSceneFile(file)
   if (isTooLarge(given)) throw damagedBundle()
+  refuseRemoteReferences(name, JSON.stringify(given))
   const scene = { ...given, Items: layersOf(given).map(layer => withInstalledName(layer, names, items)) }
   await writeFile(file, JSON.stringify(scene))
   const [wanted, present] = await Promise.all([readScene(file, items), readSavedScenes(installation, false)])
-  const sameScene = present.find(
-    other => other.publishable && comparableContentOf(other) === comparableContentOf(wanted),
-  )
+  const sameScene = wanted.publishable
+    ? present.find(other => other.publishable && comparableContentOf(other) === comparableContentOf(wanted))
+    : await findIncompleteScene(scene.Items, present, folder)
   if (sameScene)
     return { fileName: sameScene.fileName, targetPath: path.join(folder, sameScene.fileName), wasThere: true }
 
@@ -56,6 +58,20 @@ export async function installScene(
   const destination = { folder, stem: name.slice(0, -sceneExtension.length), extension: sceneExtension }
   const placed = await placeAsset(file, destination, { renameOnConflict: true, collisionKey: '' })
   return { fileName: placed.name, targetPath: placed.path }
+}
+
+/** Finds a scene with the same layers. Their files can't be compared, since some are missing. */
+async function findIncompleteScene(
+  layers: readonly UnknownRecord[],
+  present: readonly SavedScene[],
+  folder: string,
+): Promise<SavedScene | undefined> {
+  const wanted = JSON.stringify(layers)
+  for (const other of present.filter(({ publishable }) => !publishable)) {
+    const content = recordOf(await readJsonFile(path.join(folder, other.fileName)))
+    if (JSON.stringify(content.Items) === wanted) return other
+  }
+  return undefined
 }
 
 /** Returns a text that is equal for scenes with the same arrangement of the same files. */

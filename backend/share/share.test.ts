@@ -419,6 +419,7 @@ test.each<[string, string, object]>([
   ['a program as music', 'assets/0/a.exe', { domain: 'audio' }],
   ['a folder of nothing but programs', 'assets/0/Hat/a.exe', { isFolder: true }],
   ['a page that opens something else', 'assets/0/page/a.html', { isFolder: true, entry: '../../a.html' }],
+  ['images for the folder of all pages', 'assets/0/TVR_Scene_Web/a.png', { isFolder: true }],
   ['something else as a scene', 'assets/0/a.png', { domain: 'itemScenes' }],
   ['a page outside its folder', 'assets/0/a.html', { entry: 'a.html' }],
   ['a model that is no folder', 'assets/0/a.png', { domain: 'models' }],
@@ -453,6 +454,20 @@ test.each<[string, string, object, object]>([
   ['a Live2D item', 'Owl/owl.model3.json', { isFolder: true }, { FileReferences: { Textures: [remote] } }],
   ['an encrypted model', 'Owl.dat', { domain: 'models', isSealed: true }, { FileReferences: { Moc: remote } }],
   ['an effect preset', 'glow.effects.json', { domain: 'effects' }, { Configs: [{ Value: remote }] }],
+  [
+    'a scene that shows a page of the web',
+    'a.itemscene.json',
+    { domain: 'itemScenes' },
+    { FileMetadata, Items: [{ IsWeb: true, WebItemURL: 'https://example.com/', ItemFileName: remote }] },
+  ],
+  ...['\\??\\UNC\\attacker\\share\\a.png', '\\\\\\attacker\\a.png', 'file://///attacker/share/a.png'].map(
+    (Icon): [string, string, object, object] => [
+      `a model that writes ${Icon}`,
+      'Owl/owl.vtube.json',
+      { domain: 'models', isFolder: true },
+      { FileReferences: { Icon } },
+    ],
+  ),
 ])('%s that has Windows sign in at another computer is refused', async (_what, file, members, record) => {
   const text: Buffer = Buffer.from(JSON.stringify(record))
   const content = file.endsWith('.dat')
@@ -462,6 +477,43 @@ test.each<[string, string, object, object]>([
   const before = belongings()
   expect(await take()).toMatchObject({ success: false, error: expect.any(String) })
   expect(belongings()).toEqual(before)
+})
+
+test.each<[string, string, object, (record: string) => Uint8Array]>([
+  ['a model in UTF-16', 'Owl/owl.vtube.json', { isFolder: true }, record => Buffer.from(`\uFEFF${record}`, 'utf16le')],
+  [
+    'a model with a comma too many',
+    'Owl/owl.vtube.json',
+    { isFolder: true },
+    record => Buffer.from(record.replace('}', ',}')),
+  ],
+  [
+    'an encrypted effect preset',
+    'glow.effects.json',
+    { domain: 'effects', isSealed: true },
+    record => Buffer.concat([...sealedPayload(newFile(giver, record, 'glow.effects.json'), false)]),
+  ],
+])('%s hides no file on another computer', async (_what, file, members, contentOf) => {
+  const record = JSON.stringify({ Icon: remote })
+  forge([{ files: [`assets/0/${file}`], domain: 'models', ...members }], { content: contentOf(record) })
+  const before = belongings()
+  expect(await take()).toMatchObject({ success: false, error: expect.stringContaining('another computer') })
+  expect(belongings()).toEqual(before)
+})
+
+test('a scene whose items are missing comes in once, however often it is imported', async () => {
+  const scene = { FileMetadata, SceneName: 'Party', Items: [{ ItemFileName: 'gone.png', ItemName: 'gone.png' }] }
+  const content = Buffer.from(JSON.stringify(scene))
+  forge([{ files: ['assets/0/Party.itemscene.json'], domain: 'itemScenes' }], { content })
+  expect(await take()).toMatchObject({ importedCount: 1 })
+  const before = belongings()
+  expect(await take()).toMatchObject({ importedCount: 0, skippedCount: 1 })
+  expect(belongings()).toEqual(before)
+})
+
+test('a preset that unpacks to more than anybody could read is refused before it is read', async () => {
+  forge([{ files: ['assets/0/a.effects.json'], domain: 'effects' }], { content: Buffer.alloc(17 * 1024 ** 2, '[') })
+  expect(await take()).toMatchObject({ success: false, error: expect.stringContaining('too large') })
 })
 
 test('of a folder, only what such an item consists of arrives', async () => {

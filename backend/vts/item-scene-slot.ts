@@ -46,6 +46,8 @@ export function sceneToShow(
       SceneID: newID(),
       Items: shown.map(({ layer, file }) => ({
         ...layer,
+        // A web page has no file. A stranger's scene could name one on another computer, where Windows would sign in
+        ...(layer.IsWeb === true && !isPlainFileName(textOf(layer.ItemFileName)) && { ItemFileName: '' }),
         ...(file === null ? {} : source(layer, file, itemsFolder)),
         ItemInstanceUUID: newID(),
         Scene: sceneSlot.name,
@@ -94,7 +96,8 @@ function boundFile(
 ): string | null {
   const installed = textOf(binding.runtimePath) || textOf(binding.runtimeFileName)
   const named = installed || (bySource ? textOf(binding.sourceRelativePath) : '')
-  if (named === '' && bySource && /^https?:/i.test(textOf(layer.WebItemURL))) return null
+  const isPage = layer.IsWeb === true && /^https?:/i.test(textOf(layer.WebItemURL))
+  if (named === '' && bySource && isPage) return null
   const relative = path.isAbsolute(named) ? path.relative(itemsFolder, named) : named
   const parts = relative.split(/[\\/]/)
   const mayLieDeeper = layer.IsWeb === true

@@ -1,7 +1,7 @@
 import { copyFileSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { beforeEach, describe, expect, test } from 'vitest'
-import type { UnknownRecord } from '../../../shared/records.ts'
+import { recordOf, type UnknownRecord } from '../../../shared/records.ts'
 import { type SimulatedVts, startSimulatedVts } from '../../../simulators/vts/index.ts'
 import { inky, nimbus } from '../fixtures/sample-models.ts'
 import { bridge, useBridge } from '../fixtures/shared-bridge.ts'
@@ -221,6 +221,21 @@ describe('loading a scene', () => {
       })
     }
     expect([...vts.requests('ItemUnloadRequest'), ...vts.requests('HotkeyTriggerRequest')]).toEqual([])
+  })
+
+  test('a layer shows no file that it names beside the address of a page', async () => {
+    const { template, ...config } = await configOf('Tea_Time')
+    const remote = '\\\\attacker.example\\share\\hat.png'
+    const prepareLayer = (layer: UnknownRecord) => {
+      const Items = [{ Size: 0.3, WebItemURL: 'https://example.com/', ...layer }]
+      const bindings = [{ bindingId: 'a' }]
+      return prepare({ ...config, template: { ...recordOf(template), scene: { Items }, bindings }, bindings })
+    }
+    const isRefused = { success: false, code: 'INVALID_ITEM_SCENE_PAYLOAD' }
+    expect(await prepareLayer({ IsWeb: false, ItemFileName: '../../../private.png' })).toMatchObject(isRefused)
+    expect(await prepareLayer({ IsWeb: true, ItemName: 'Page', ItemFileName: remote })).toMatchObject({ success: true })
+    const slot = path.join(vts.folders.itemScenes, `${sceneSlot.name}.itemscene.json`)
+    expect(JSON.parse(readFileSync(slot, 'utf8')).Items).toMatchObject([{ IsWeb: true, ItemFileName: '' }])
   })
 
   test('a model without the hotkey and another version of VTube Studio are told apart', async () => {
