@@ -6,6 +6,7 @@ import { vtsStartedAt } from '../services/late-answer.ts'
 import { inUserLanguage } from '../services/user-language.ts'
 import { showError } from '../utils/toast.ts'
 import { type PlayRequest, Show, type StepsFrom, Turn } from './show.ts'
+import { ShownPreset } from './shown-preset.ts'
 import { readStoppedShow, type StoppedShow, storeStoppedShow } from './stopped-show.ts'
 
 export interface StagePlayRequest extends PlayRequest {
@@ -32,6 +33,8 @@ export class Stage {
   readonly #listeners = new Set<() => void>()
   /** The show of the last played preset, until its scene is cleared or another show begins. */
   #lastPreset: Show | null = null
+  /** Knows the last preset also after a restart of the launcher. */
+  readonly #shownPreset = new ShownPreset(() => this.#notify())
   /** Where the last show was stopped, until its scene is cleared. Undefined until it has been read from disk. */
   #stoppedShow: StoppedShow | null | undefined
   #show: Show | null = null
@@ -62,6 +65,7 @@ export class Stage {
       this.#lastPreset = null
       this.#stopped = null
       show.isPlaying = true
+      this.#shownPreset.store(show)
       this.#notify(show)
       await show.play(request.stepsFrom)
       show.outcomes.showSummary()
@@ -181,12 +185,14 @@ export class Stage {
     for (const turn of this.#next) if (isMeant(turn)) this.withdraw(turn)
     if (this.#show && isMeant(this.#show.turn)) this.stop()
     this.#lastPreset = null
+    this.#shownPreset.forget()
     this.#notify()
   }
 
   /** Call this when VTube Studio has been closed. */
   loseScene(): void {
     this.#stopped = null
+    this.#shownPreset.forget()
     if (!this.#lastPreset) return
     this.#lastPreset = null
     this.#notify()
@@ -203,7 +209,7 @@ export class Stage {
   /** Returns true if the scene still shows what this preset has changed, even if its show was stopped. */
   hasScene(preset: string): boolean {
     const show = this.#lastPreset
-    if (show?.turn.preset !== preset) return false
+    if (show?.turn.preset !== preset) return this.#shownPreset.isFromEarlierRun(preset)
     return show.outcomes.done > 0 || show.end === 'completed'
   }
 

@@ -9,7 +9,7 @@ import { isVtsClosed } from '../services/late-answer.ts'
 import { inUserLanguage, reasonOf } from '../services/user-language.ts'
 import { hideLoading, showLoading } from '../utils/loading-overlay.ts'
 import { openExternalUrl } from '../utils/open-external-url.ts'
-import { showError, showSuccess } from '../utils/toast.ts'
+import { showError, showSuccess, showWarning } from '../utils/toast.ts'
 import { type UpdateCheckResult, updateChecker } from './update-checker.ts'
 import { showRuntimeUpdateDecisionDialog, showUpdateChoiceDialog, showUpdateFallbackDialog } from './update-dialogs.ts'
 
@@ -47,6 +47,7 @@ export function showUpdateDialog(update: UpdateCheckResult): Promise<void> {
   return updateDialog.run(async () => {
     const choice = await showUpdateChoiceDialog(update)
     if (choice === 'later') return
+    if (choice === 'auto' && !update.downloadUrl) showWarning(i18n.t('update.noInstaller'))
     if (choice === 'manual' || !update.downloadUrl) return openManualUpdateDownload(update)
     const closesRunningVts = await updateClosesRunningVts()
     if (closesRunningVts && !(await askBeforeRestart('update'))) return

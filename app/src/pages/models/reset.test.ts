@@ -100,6 +100,10 @@ test.each<[string, Record<string, string | boolean> | null, Record<string, unkno
 ])('resets all models: %s', async (_case, answer, answers, expected) => {
   bridge.reset(answers)
   vi.spyOn(dialogManager, 'show').mockResolvedValue(answer)
+  const updateProgress = vi.spyOn(page, 'updateProgress')
   expect(await finish(modelsResetAll(page))).toEqual(expected)
+  // Users who want their changes back must not read that their models were reset
+  const end = answer?.dialogAction ? 'models.reset.restoreComplete' : 'progress.resetComplete'
+  expect(updateProgress.mock.calls).toEqual(answer ? [[end, 100]] : [])
   if (answer?.cleanVtubeHotkeys) expect(bridge.calls).toContainEqual(['resetAll', 'D:\\VTS', true, true])
 })

@@ -28,6 +28,7 @@ export async function modelsResetModelCache(page: LaunchPage, model: string): Pr
     task: { title: () => i18n.t('model.resetCache'), name, image: entry?.iconBase64 },
     text: i18n.t('progress.resettingModel'),
     percent: 20,
+    done: 'progress.resetComplete',
     run: folder => apiService.resetModel(model, folder),
     describe: result => [
       i18n.t('models.reset.oneDone', { model: name }),
@@ -69,6 +70,7 @@ export async function modelsResetAll(page: LaunchPage): Promise<void> {
     task: { title: () => i18n.t('models.reset.title') },
     text: i18n.t('progress.resettingModel'),
     percent: 50,
+    done: 'progress.resetComplete',
     run: folder => apiService.resetAll(folder, answer.cleanVtubeHotkeys === true),
     describe: result => [i18n.t('models.reset.allDone'), backupIn(result), cleanedHotkeysIn(result)],
     failed: 'models.reset.failed',
@@ -91,6 +93,7 @@ export async function modelsRestorePrevious(page: LaunchPage, { skipConfirmation
     task: { title: () => i18n.t('models.reset.restorePrevious') },
     text: i18n.t('models.reset.restoring'),
     percent: 40,
+    done: 'models.reset.restoreComplete',
     run: folder => apiService.restorePreviousModels(folder),
     describe: result => restoredIn(result, page.models),
     failed: 'models.reset.restoreFailed',
@@ -102,6 +105,8 @@ interface Reset {
   readonly task: Task
   readonly text: string
   readonly percent: number
+  /** Text key of the last progress message. */
+  readonly done: string
   run(folder: string): Promise<AnyAnswer>
   /** Paragraphs of the success message. Empty ones are left out. */
   describe(result: AnyAnswer): readonly string[]
@@ -114,7 +119,7 @@ async function runWithProgress(page: LaunchPage, reset: Reset): Promise<void> {
   page.showProgress(reset.text, reset.percent, reset.task)
   const result = await reset.run(page.vtsPath ?? '')
   if (result.success) {
-    page.updateProgress(i18n.t('progress.resetComplete'), 100)
+    page.updateProgress(i18n.t(reset.done), 100)
     await delay(500)
   }
   page.hideProgress()

@@ -1,0 +1,86 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+
+const { bridge } = await vi.hoisted(() => import('../services/fake-bridge.ts'))
+
+import type { Panel } from '../pages/control-panel/panel.ts'
+import { normalizedScript } from '../pages/control-panel/workflow/normalize.ts'
+import { Turn } from './show.ts'
+import { Stage } from './stage.ts'
+
+vi.mock('../utils/toast.ts')
+
+const panel = { getTab: () => undefined } as unknown as Panel
+const script = normalizedScript({
+  id: 'concert',
+  steps: [
+    { type: 'item', moduleId: 'items', targetId: 'guitar.png' },
+    { type: 'itemScene', moduleId: 'items', targetId: 'snow' },
+    { type: 'postfx', moduleId: 'postfx', targetId: 'Glow' },
+  ],
+})
+const hour = 3_600_000
+const running = { success: true, vts_running: true, vts_started_at: Date.now() - hour }
+const items = (fileName: string) => ({ success: true, items: [{ fileName, loadedCount: 1 }], scenesOnStage: [] })
+const effects = (activeEffectCount: number) => ({ success: true, postProcessingActive: true, activeEffectCount })
+const noAnswer = { success: false, reason: 'connection' }
+
+async function play(stage: Stage, preset: string) {
+  await stage.play({ panel, script, prepare: async () => true, stepsFrom: async () => [] }, new Turn(preset))
+}
+
+/** Returns whether the card says "in use" after a restart of the launcher. */
+async function isInUseAfterRestart(): Promise<boolean> {
+  const stage = new Stage()
+  const drawn: boolean[] = []
+  stage.watch(() => drawn.push(stage.hasScene('own:concert')))
+  expect([stage.hasScene('own:concert'), stage.hasScene('own:other')]).toEqual([false, false])
+  await vi.advanceTimersByTimeAsync(12_000)
+  expect(stage.hasScene('own:other')).toBe(false)
+  // The card is drawn again as soon as VTube Studio has answered
+  expect(drawn.at(-1) ?? false).toBe(stage.hasScene('own:concert'))
+  return stage.hasScene('own:concert')
+}
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  return () => void vi.useRealTimers()
+})
+
+test.each<readonly [vts: string, answers: Record<string, unknown>, isInUse: boolean]>([
+  ['shows its item', { cpGetItems: items('guitar.png') }, true],
+  ['shows its effects', { cpGetPPState: effects(2) }, true],
+  ['shows its scene', { cpGetItems: { ...items('x'), scenesOnStage: [{ name: 'TVR_LIVE_PRESET_ADVANC' }] } }, true],
+  ["shows only the user's own items", {}, false],
+  ['is busy at first', { cpGetItems: [noAnswer, items('guitar.png')] }, true],
+  ['was closed', { cpGetItems: items('guitar.png'), checkVtsRunning: { success: true, vts_running: false } }, false],
+  [
+    'was started again',
+    { cpGetItems: items('guitar.png'), checkVtsRunning: { ...running, vts_started_at: Date.now() + hour } },
+    false,
+  ],
+])('after a restart of the launcher, a preset is in use if VTube Studio still shows it: it %s', async (...given) => {
+  const [, answers, isInUse] = given
+  bridge.reset({ checkVtsRunning: running, cpGetItems: items('hat.png'), cpGetPPState: effects(0), ...answers })
+  await play(new Stage(), 'own:concert')
+  expect(await isInUseAfterRestart()).toBe(isInUse)
+})
+
+test.each<readonly [what: string, change: (stage: Stage) => unknown]>([
+  ['the user has ended it', stage => stage.end('own:concert')],
+  ['VTube Studio was restarted for new models', stage => stage.loseScene()],
+  ['a workflow of the user was played', stage => play(stage, '')],
+])('a preset is not in use after a restart of the launcher when %s', async (_what, change) => {
+  bridge.reset({ checkVtsRunning: running, cpGetItems: items('guitar.png'), cpGetPPState: effects(1) })
+  const stage = new Stage()
+  await play(stage, 'own:concert')
+  await change(stage)
+  expect(await isInUseAfterRestart()).toBe(false)
+
+  await play(stage, 'own:concert')
+  const restarted = new Stage()
+  restarted.hasScene('own:concert')
+  await vi.advanceTimersByTimeAsync(100)
+  expect(restarted.hasScene('own:concert')).toBe(true)
+  await change(restarted)
+  expect(restarted.hasScene('own:concert')).toBe(false)
+})
