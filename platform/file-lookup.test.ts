@@ -8,6 +8,7 @@ import {
   namesIn,
   namesOnConnectedDisk,
   readIfThere,
+  realpathIfReadable,
   realpathIfThere,
   statIfThere,
   statOnConnectedDisk,
@@ -38,6 +39,13 @@ test('only a missing folder has no names; one that refuses or fails is a failure
 test('a path on a disk whose paths Windows cannot resolve stays as it is', async () => {
   vi.mocked(realpath).mockRejectedValueOnce(Object.assign(new Error('No'), { code: 'EISDIR' }))
   expect(await realpathIfThere('R:/VTube Studio')).toBe('R:/VTube Studio')
+})
+
+test('a folder that is held for a moment is still found behind its link', async () => {
+  const home = await realpath(mkdtempSync(path.join(os.tmpdir(), 'linked-')))
+  symlinkSync(home, path.join(home, 'link'))
+  vi.mocked(realpath).mockRejectedValueOnce(Object.assign(new Error('Held'), { code: 'EBUSY' }))
+  expect(await realpathIfReadable(path.join(home, 'link'))).toBe(home)
 })
 
 test('a file is deleted only when its folder was seen without it', async () => {

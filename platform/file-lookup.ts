@@ -125,9 +125,12 @@ export function lstatIfReadable(file: string): Promise<Stats | null> {
   return lstat(file).catch(() => null)
 }
 
-/** Resolves all links. Returns the path unchanged when that fails. */
+/**
+ * Resolves all links. Returns the path unchanged when that fails, but first retries a refusal: a folder would not be
+ * recognised by its other path.
+ */
 export function realpathIfReadable(target: string): Promise<string> {
-  return realpath(target).catch(() => target)
+  return untilAllowed(() => realpath(target)).catch(() => target)
 }
 
 export function namesIfReadable(folder: string): Promise<readonly string[]> {

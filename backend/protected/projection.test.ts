@@ -2,6 +2,7 @@ import {
   existsSync,
   mkdirSync,
   mkdtempSync,
+  readdirSync,
   readFileSync,
   renameSync,
   rmSync,
@@ -10,6 +11,7 @@ import {
 } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
+import { zipSync } from 'fflate'
 import { afterAll, expect, test } from 'vitest'
 import { backendStateFolder } from '../../platform/folders.ts'
 import { takeWarnings } from '../notices.ts'
@@ -25,12 +27,15 @@ afterAll(() => rmSync(folder, { recursive: true, force: true }))
 const runtime = { vtsFolder: folder, letter: 'O', mode: 'slow', session: 'first' } as RuntimeRecord
 const items = path.join(folder, 'VTube Studio_Data', 'StreamingAssets', 'Items')
 
-function keep(name: string, content: string): void {
+function keep(name: string, content: string | Uint8Array, isFolder = false): void {
   const file = path.join(folder, name)
-  const sealed = path.join(backendStateFolder(), 'protected_assets', 'items', `${name}.sealed`)
-  mkdirSync(path.dirname(sealed), { recursive: true })
+  mkdirSync(path.dirname(sealedFile(name)), { recursive: true })
   writeFileSync(file, content)
-  writeFileSync(sealed, Buffer.concat([...sealedPayload(file, false)]))
+  writeFileSync(sealedFile(name), Buffer.concat([...sealedPayload(file, isFolder)]))
+}
+
+function sealedFile(name: string): string {
+  return path.join(backendStateFolder(), 'protected_assets', 'items', `${name}.sealed`)
 }
 
 test("copies of a preparation that was ended in the middle are shown and taken away again, the user's files stay", async () => {
@@ -49,13 +54,45 @@ test('an asset whose new version is damaged stays as it was, and goes with the o
   keep('mug.png', 'a mug')
   const shown = async () => (await showProtectedAssets(runtime)).map(({ fileName }) => fileName)
   expect(await shown()).toContain('mug.png')
-  const sealed = path.join(backendStateFolder(), 'protected_assets', 'items', 'mug.png.sealed')
-  writeFileSync(sealed, readFileSync(sealed).subarray(0, -9))
+  writeFileSync(sealedFile('mug.png'), readFileSync(sealedFile('mug.png')).subarray(0, -9))
   expect(await shown()).toContain('mug.png')
   expect(takeWarnings().warning_en).toContain('mug.png')
   expect(readFileSync(path.join(items, 'mug.png'), 'utf8')).toBe('a mug')
   await hideProtectedAssets(runtime)
   expect(existsSync(path.join(items, 'mug.png'))).toBe(false)
+})
+
+test('a copy goes with the others although a virus scanner has removed its encrypted file', async () => {
+  keep('coat.png', 'a coat')
+  await showProtectedAssets(runtime)
+  rmSync(sealedFile('coat.png'))
+  await showProtectedAssets(runtime)
+  await hideProtectedAssets(runtime)
+  expect(existsSync(path.join(items, 'coat.png'))).toBe(false)
+})
+
+test("a Live2D item goes with the others although VTube Studio has saved its settings in it, the user's own stays", async () => {
+  const pet = zipSync({ 'pet.model3.json': Buffer.from('{}'), 'pet.png': Buffer.from('a pet') })
+  for (const name of ['Bunny', 'Kitten']) keep(name, pet, true)
+  const write = (file: string, content: string) => {
+    mkdirSync(path.dirname(path.join(items, file)), { recursive: true })
+    writeFileSync(path.join(items, file), content)
+  }
+  await showProtectedAssets(runtime)
+  write('Bunny/pet.vtube.json', '{}')
+  rmSync(path.join(items, 'Kitten'), { recursive: true })
+  write('Kitten/pet.png', 'my own')
+  await hideProtectedAssets(runtime)
+  expect(readdirSync(items)).not.toContain('Bunny')
+
+  // As a preparation leaves it that was ended in the middle
+  write('Bunny/pet.png', 'a pet')
+  write('Bunny/pet.vtube.json', '{}')
+  await showProtectedAssets(runtime)
+  await hideProtectedAssets(runtime)
+  expect(readdirSync(items)).not.toContain('Bunny')
+  expect(readFileSync(path.join(items, 'Kitten', 'pet.png'), 'utf8')).toBe('my own')
+  for (const name of ['Bunny', 'Kitten']) rmSync(sealedFile(name))
 })
 
 test('a stop that was ended after it took the assets away has deleted none of them', async () => {

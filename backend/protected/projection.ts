@@ -1,16 +1,24 @@
-import { copyFile, mkdir, rm, symlink } from 'node:fs/promises'
+import { copyFile, mkdir, symlink } from 'node:fs/promises'
 import path from 'node:path'
 import * as v from 'valibot'
 import { driveRoot } from '../../platform/drives.ts'
-import { isDeleted, linkTarget, lstatIfReadable, lstatIfThere, statIfReadable } from '../../platform/file-lookup.ts'
+import {
+  isDeleted,
+  linkTarget,
+  lstatIfReadable,
+  lstatIfThere,
+  statIfReadable,
+  statIfThere,
+} from '../../platform/file-lookup.ts'
 import { isInside, removeWithRetry, renameWithRetry, replaceFile } from '../../platform/files.ts'
 import { listOf } from '../../shared/outside-records.ts'
 import { unpackArchive } from '../archives/read-archive.ts'
 import { isModelOrItemFile } from '../assets/file-kinds.ts'
 import { innerFolder } from '../assets/staging.ts'
+import { digestFiles } from '../content-digest.ts'
 import { reasonTextOf, type Text } from '../failures.ts'
 import { readJsonFile, readJsonIfThere } from '../json-file.ts'
-import { fileStamp } from '../models/encrypted-models.ts'
+import { stampOf } from '../models/encrypted-models.ts'
 import { warnUser } from '../notices.ts'
 import { driveFolder, type RuntimeRecord, runtimeFolder, runtimesOf } from '../runtime/record.ts'
 import { installationAt } from '../vts/installation.ts'
@@ -45,9 +53,10 @@ export async function showProtectedAssets(runtime: RuntimeRecord): Promise<reado
   const deleted = new Set(before.filter((_, index) => areDeleted[index]))
   const visible: { readonly asset: ProtectedAsset; readonly shown: ShownAsset }[] = []
   const unusable: UnusableAsset[] = []
-  for (const asset of await listProtectedAssets()) {
-    const { domain, fileName } = asset
-    const earlier = before.find(known => known.domain === domain && known.fileName === fileName) ?? null
+  const assets = await listProtectedAssets()
+  for (const asset of assets) {
+    const { fileName } = asset
+    const earlier = before.find(known => isSameAsset(known, asset)) ?? null
     if (earlier?.stamp === asset.stamp && deleted.has(earlier)) {
       await forgetProtectedAsset(asset)
       continue
@@ -60,7 +69,9 @@ export async function showProtectedAssets(runtime: RuntimeRecord): Promise<reado
     if (shown) visible.push({ asset, shown })
   }
   warnOfUnusable(unusable)
-  const shown = visible.map(entry => entry.shown)
+  // A copy whose encrypted file is gone stays in the list, so that it is removed with the others and never shared
+  const orphans = before.filter(known => !deleted.has(known) && !assets.some(asset => isSameAsset(known, asset)))
+  const shown = [...visible.map(entry => entry.shown), ...orphans]
   if (shown.length > 0 || before.length > 0) await replaceFile(listFile(runtime), JSON.stringify(shown))
   return visible.map(entry => entry.asset)
 }
@@ -138,8 +149,8 @@ export async function isDecryptedCopy(vtsFolder: string, domain: ProtectedDomain
 /** Removes an asset from VTube Studio's folder, unless the user has put a file of their own there. */
 async function hide(runtime: RuntimeRecord, shown: ShownAsset): Promise<void> {
   const shownPath = shownPathOf(runtime, shown)
-  const isCopy = shown.copy !== '' && shown.copy === (await fileStamp(shownPath))
-  if (isCopy || (await isLinkIntoDrive(shownPath, runtime))) await rm(shownPath, { recursive: true, force: true })
+  const isCopy = shown.copy !== '' && shown.copy === (await copyStamp(shownPath))
+  if (isCopy || (await isLinkIntoDrive(shownPath, runtime))) await removeWithRetry(shownPath)
 }
 
 /** Puts an asset into VTube Studio's folder. Returns the stamp of the copy; empty for a link. */
@@ -147,7 +158,7 @@ async function show(runtime: RuntimeRecord, asset: ProtectedAsset, shownPath: st
   await mkdir(path.dirname(shownPath), { recursive: true })
   if (runtime.mode === 'slow') {
     await unsealTo(asset, shownPath)
-    return fileStamp(shownPath)
+    return copyStamp(shownPath)
   }
   const behindDrive = path.join(driveFolder(runtime), folderOnDrive, asset.domain, asset.fileName)
   await unsealTo(asset, behindDrive)
@@ -159,8 +170,18 @@ async function show(runtime: RuntimeRecord, asset: ProtectedAsset, shownPath: st
   } catch {
     // Without administrator rights Windows may refuse links to files
     await copyAtomically(behindDrive, shownPath)
-    return fileStamp(shownPath)
+    return copyStamp(shownPath)
   }
+}
+
+/**
+ * Identifies a copy, so that a file of the user in its place is never removed. VTube Studio writes into the folders of
+ * Live2D items, so the stamp of a folder doesn't depend on what is in it.
+ */
+async function copyStamp(shownPath: string): Promise<string> {
+  const copy = await statIfThere(shownPath)
+  if (!copy) return ''
+  return copy.isDirectory() ? `${copy.dev} ${copy.ino} ${copy.birthtimeMs}` : stampOf(copy)
 }
 
 async function unsealTo({ sealed }: ProtectedAsset, target: string): Promise<void> {
@@ -188,9 +209,28 @@ async function copyAtomically(file: string, target: string): Promise<void> {
   }
 }
 
-/** True when an earlier process showed the asset here but was ended before it recorded that. */
-async function isLeftBehind(shownPath: string, { sealed }: ProtectedAsset, runtime: RuntimeRecord): Promise<boolean> {
-  return (await isLinkIntoDrive(shownPath, runtime)) || holdsPayload(shownPath, sealed)
+/** True when an earlier process showed the asset here, but was ended before it recorded that or could not remove it. */
+async function isLeftBehind(shownPath: string, asset: ProtectedAsset, runtime: RuntimeRecord): Promise<boolean> {
+  if (await isLinkIntoDrive(shownPath, runtime)) return true
+  return isSealedFolder(asset.sealed) ? isFolderOf(asset, shownPath, runtime) : holdsPayload(shownPath, asset.sealed)
+}
+
+/**
+ * True when a folder has only files of the encrypted item, and settings that VTube Studio has saved. Some may be missing:
+ * the folder could not be removed completely.
+ */
+async function isFolderOf(asset: ProtectedAsset, shownPath: string, runtime: RuntimeRecord): Promise<boolean> {
+  const unsealed = path.join(runtimeFolder(runtime.letter), 'unsealed-item')
+  try {
+    await unsealTo(asset, unsealed)
+    const own = new Map((await digestFiles(unsealed, [''])).map(({ relativePath, sha256 }) => [relativePath, sha256]))
+    const present = await digestFiles(shownPath, [''])
+    return present.every(
+      ({ relativePath, sha256 }) => relativePath.endsWith('.vtube.json') || own.get(relativePath) === sha256,
+    )
+  } finally {
+    await removeWithRetry(unsealed)
+  }
 }
 
 /** `assetLocation` in `backend/vts` recognises links to protected assets by this name. */
@@ -201,7 +241,13 @@ async function isLinkIntoDrive(shownPath: string, { letter }: RuntimeRecord): Pr
   return target !== null && isInside(path.join(driveRoot(letter), folderOnDrive), target)
 }
 
-function shownPathOf({ vtsFolder }: RuntimeRecord, { domain, fileName }: Pick<ProtectedAsset, 'domain' | 'fileName'>) {
+type AssetName = Pick<ProtectedAsset, 'domain' | 'fileName'>
+
+function isSameAsset(one: AssetName, other: AssetName): boolean {
+  return one.domain === other.domain && one.fileName === other.fileName
+}
+
+function shownPathOf({ vtsFolder }: RuntimeRecord, { domain, fileName }: AssetName) {
   return path.join(installationAt(vtsFolder)[domain], fileName)
 }
 

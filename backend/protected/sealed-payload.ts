@@ -3,6 +3,7 @@ import { closeSync, createWriteStream, openSync, readSync } from 'node:fs'
 import path from 'node:path'
 import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
+import { untilAllowedSync } from '../../platform/file-lookup.ts'
 import type { UnknownRecord } from '../../shared/records.ts'
 import { DamagedFile, readDescription, readEntries, type SealedEntry, sealInChunks } from '../models/sealed-file.ts'
 
@@ -86,11 +87,13 @@ export function isSealedFolder(file: string): boolean {
   return descriptionOf(file).isFolder === true
 }
 
+/** Empty for any other file or a folder. Throws when the system refuses, since the file may be encrypted. */
 function descriptionOf(file: string): UnknownRecord {
   try {
-    return readDescription(file)
-  } catch {
-    return {}
+    return untilAllowedSync(() => readDescription(file))
+  } catch (error) {
+    if (error instanceof DamagedFile || (error as NodeJS.ErrnoException).code === 'EISDIR') return {}
+    throw error
   }
 }
 

@@ -5,11 +5,13 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   symlinkSync,
   truncateSync,
   writeFileSync,
 } from 'node:fs'
+import { rename } from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
 import { afterAll, beforeEach, expect, test, vi } from 'vitest'
@@ -26,6 +28,8 @@ import {
   saveChanges,
   undoReset,
 } from './model-cache.ts'
+
+vi.mock('node:fs/promises', { spy: true })
 
 const home = mkdtempSync(path.join(os.tmpdir(), 'model-cache-'))
 const cache = path.join(home, 'TavrinLauncher', 'encrypted_cache')
@@ -46,6 +50,18 @@ test('keeps the state before the session, however often the session is saved', a
   expect(saved()).toBe('blue hair')
   expect(await exchangeStates('Mochi')).toBe(true)
   expect(saved()).toBe('red hair')
+})
+
+test.each(['first', 'second'])('no state is lost when the disk refuses the %s file of an exchange', async refused => {
+  await save('monday', 'blue hair')
+  await save('tuesday', 'red hair')
+  const moves = vi.mocked(rename)
+  if (refused === 'second') moves.mockImplementationOnce(async (from, to) => renameSync(from, to))
+  moves.mockRejectedValueOnce(Object.assign(new Error('full'), { code: 'ENOSPC' }))
+  await expect(exchangeStates('Mochi')).rejects.toThrow('full')
+  expect(saved()).toBe('red hair')
+  await exchangeStates('Mochi')
+  expect(saved()).toBe('blue hair')
 })
 
 test('a model without an earlier state goes back to its model file, and forward again', async () => {

@@ -151,9 +151,15 @@ export async function exchangeStates(model: string): Promise<boolean> {
   const changesBefore = readIfIntact(`${file}.bak`)
   const before = changesBefore ? readFileSync(`${file}.bak`) : seal({ model, session: '', savedAt: '' }, [])
   const newest = isThereSync(file) ? readFileSync(file) : null
-  await replaceFile(file, before)
+  // Neither state may be lost when the disk is full or refuses one of the two files
   if (newest) await replaceFile(`${file}.bak`, newest)
-  else await rm(`${file}.bak`, { force: true })
+  try {
+    await replaceFile(file, before)
+  } catch (error) {
+    if (newest) await replaceFile(`${file}.bak`, before)
+    throw error
+  }
+  if (!newest) await rm(`${file}.bak`, { force: true })
   return (changesBefore ?? []).length > 0
 }
 

@@ -6,7 +6,7 @@ import type { Progress } from '../command.ts'
 import { ActionFailure } from '../failures.ts'
 import { refusalText } from '../vts/errors.ts'
 import { type Installation, installationAt, programOnPort, runningProgram } from '../vts/installation.ts'
-import { readModelFile, waitUntilQuiet } from '../vts/model-file.ts'
+import { readFileOnStage, waitUntilQuiet } from '../vts/model-file.ts'
 import { loadModel } from '../vts/model-file-reload.ts'
 import { refuseOutOfReach } from '../vts/out-of-reach.ts'
 import { makeReady } from '../vts/readiness.ts'
@@ -102,7 +102,7 @@ export async function unloadEncryptedModel(runtime: RuntimeRecord, log: (text: s
 async function clearStage(session: Session, { models }: Installation, runtime: RuntimeRecord): Promise<void> {
   await session.connected(15_000)
   const model = await session.request('CurrentModelRequest')
-  const file = model.modelLoaded ? await readModelFile(models, model) : null
+  const file = model.modelLoaded ? await readFileOnStage(models, model) : null
   if (!file || !runtime.models.some(({ folder }) => path.join(models, folder) === path.dirname(file.path))) return
   await loadModel(session, '', Date.now() + 15_000)
   const { modelID } = await session.request('CurrentModelRequest')

@@ -46,12 +46,13 @@ export function writePreset(
   unseen: ReadonlySet<string>,
 ): Promise<boolean> {
   return withFileLock(folder, async () => {
-    const stored = valuesOf(await readPreset(folder, name), values.keys())
+    const present = await readPreset(folder, name)
+    const stored = valuesOf(present, values.keys())
     const file = presetFile(folder, name)
     if (stored.size === 0 && file && (await lstatIfThere(file))) return false
     const kept = [...stored].filter(([id]) => unseen.has(id))
     const wanted = new Map([...values, ...kept])
-    const pattern = await findPattern(folder, name, values)
+    const pattern = isPattern(present, values) ? present : await findPattern(folder, name, values)
     await savePreset(folder, name, pattern ? withValues(pattern, wanted) : Object.fromEntries(wanted))
     return true
   })
@@ -106,17 +107,18 @@ function addMissingIds(node: unknown, known: ReadonlySet<string>, missing: reado
   return true
 }
 
-/**
- * Returns the preset itself if it exists, so that saving keeps what VTube Studio stored beside the values; else any
- * other preset.
- */
+/** Returns another preset of VTube Studio under the new name, for a preset that doesn't exist yet. Null without any. */
 async function findPattern(folder: string, name: string, values: EffectValues): Promise<unknown> {
-  for (const candidate of [name, ...(await presetNames(folder))]) {
+  for (const candidate of await presetNames(folder)) {
     const preset = await readPreset(folder, candidate).catch(() => null)
-    const isOfVts = !isPlainList(preset) && valuesOf(preset, values.keys()).size > 0
-    if (isOfVts) return renamedPreset(preset, candidate, name)
+    if (isPattern(preset, values)) return renamedPreset(preset, candidate, name)
   }
   return null
+}
+
+/** True for a preset that VTube Studio has saved. It can have more beside the values, which saving must keep. */
+function isPattern(preset: unknown, values: EffectValues): boolean {
+  return !isPlainList(preset) && valuesOf(preset, values.keys()).size > 0
 }
 
 /** True for the simple format that `writePreset` uses when there is no pattern. */

@@ -35,9 +35,21 @@ export async function readModelFile(modelsFolder: string, model: KnownModel): Pr
 }
 const pathCache = new Map<string, string>()
 
-/** As `readModelFile`, but throws when the model has no file. */
+/**
+ * Like `readModelFile`, for a model on stage. VTube Studio may be writing the file right now, so a file that seems to be
+ * missing or damaged is read again for half a second.
+ */
+export async function readFileOnStage(modelsFolder: string, model: KnownModel): Promise<ModelConfigFile | null> {
+  for (let attempt = 1; ; attempt += 1) {
+    const file = await readModelFile(modelsFolder, model)
+    if (file || attempt === 6) return file
+    await delay(100)
+  }
+}
+
+/** As `readFileOnStage`, but throws when the model has no file. */
 export async function requireModelFile(modelsFolder: string, model: KnownModel): Promise<ModelConfigFile> {
-  const file = await readModelFile(modelsFolder, model)
+  const file = await readFileOnStage(modelsFolder, model)
   if (file) return file
   throw new ActionFailure({
     zh: '找不到当前模型的配置文件',
