@@ -260,7 +260,7 @@ test('the cards among the materials work as in their own tab, a moment later', a
     await page(`document.querySelector('#cp-content > .cp-toolbar, #cp-content > div > .cp-toolbar') !== null`),
   ).toBe(true)
   await page(`controlPanelPage._switchTab('workflow')`)
-  expect(await page(isOpen)).toBe(true)
+  await eventually(() => page(isOpen)).toBe(true)
 })
 
 test('after a restart the tab looks as its user has left it', async () => {

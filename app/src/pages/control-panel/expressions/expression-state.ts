@@ -56,7 +56,8 @@ export class ExpressionState {
     const hotkey = this.#panel.hotkeys.find(candidate => candidate.hotkeyID === hotkeyID)
     if (hotkey) this.#toggleActive(hotkey, draw)
     const answer = await this.#trackChange(asked.then(answer => (hotkey ? confirmLostAnswer(answer, hotkey) : answer)))
-    if (!answer.success && hotkey) this.#toggleActive(hotkey, draw)
+    // A list that has been read again since the click already shows the true state
+    if (!answer.success && hotkey && this.#panel.hotkeys.includes(hotkey)) this.#toggleActive(hotkey, draw)
     if (answer.success && hotkey?.type === 'RemoveAllExpressions') this.#noteOff(draw)
     return answer
   }

@@ -93,6 +93,15 @@ test('a card is lit by its click, and dark again when VTube Studio refuses', asy
   expect([lit(), bridge.journal.at(-1)]).toEqual(['a', 'error 未找到快捷键'])
 })
 
+test('a card stays dark when VTube Studio is closed during its click', async () => {
+  light('a')
+  bridge.answers = { cpTriggerHotkey: { success: false, reason: 'connection' }, checkVtsRunning: { success: true } }
+  const click = tab.triggerHotkey('a')
+  panel.hotkeys = panel.hotkeys.map(hotkey => ({ ...hotkey, active: false }))
+  await click
+  expect(lit()).toBe('')
+})
+
 test('what VTube Studio does late is no failure', async () => {
   const stateOf = (on: boolean) => ({ success: true, expressionStates: { 'a.exp3.json': on } })
   bridge.answers = {

@@ -24,7 +24,7 @@ test.each([
     cpTriggerHotkey: [...toggles],
     checkVtsRunning: { success: true, vts_running: true },
   })
-  const restoring = new CameraExpressions(liveCameraStage(panel)).restore(['hat'])
+  const restoring = new CameraExpressions(liveCameraStage(panel)).remove(['smile'])
   await vi.advanceTimersByTimeAsync(2000)
   await restoring
   expect(bridge.journal.filter(name => name === 'cpTriggerHotkey')).toHaveLength(count)

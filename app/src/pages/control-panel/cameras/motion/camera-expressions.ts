@@ -24,12 +24,9 @@ export class CameraExpressions {
     return this.#change(active => files.filter(file => !active.includes(file)))
   }
 
-  /** Turns these expressions on and all others off. */
-  restore(files: readonly string[]): Promise<void> {
-    return this.#change(active => [
-      ...active.filter(file => !files.includes(file)),
-      ...files.filter(file => !active.includes(file)),
-    ])
+  /** Turns these expressions off and doesn't change any others. */
+  remove(files: readonly string[]): Promise<void> {
+    return this.#change(active => files.filter(file => active.includes(file)))
   }
 
   #change(wrongOnes: (active: readonly string[]) => readonly string[]): Promise<void> {

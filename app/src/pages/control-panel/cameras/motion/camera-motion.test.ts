@@ -121,6 +121,15 @@ describe('a camera', () => {
     await pass(2000)
     expect([...stage.expressions].sort()).toEqual(after)
   })
+
+  test('keeps the expressions that others turn on or off meanwhile', async () => {
+    for (const file of ['hat', 'tears']) stage.expressions.add(file)
+    void motion.restoreCamera(saved({ size: 9, timeInSeconds: 1, expressionIds: ['smile'] }))
+    await pass(500)
+    for (const file of ['angry', 'tears']) await Promise.all([stage.toggleExpression(file), pass(10)])
+    await pass(2000)
+    expect([...stage.expressions].sort()).toEqual(['angry', 'hat'])
+  })
 })
 
 describe('while one moves', () => {

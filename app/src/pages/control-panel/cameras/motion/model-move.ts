@@ -22,7 +22,7 @@ export interface ModelMove {
   readonly isSeen: boolean
   readonly to: ModelPlacement
   readonly seconds: number
-  /** Turned on while the model moves. Afterwards the earlier expressions are restored, if there were any. */
+  /** Turned on while the model moves. They stay on afterwards if no expression was on before. */
   readonly expressions: readonly string[]
 }
 
@@ -66,7 +66,9 @@ export async function moveModel(
     await waitFor(seconds * 1000, stop)
   }
   const before = (await earlier) ?? []
-  const restoring = !stop.aborted && before.length > 0 ? expressions.restore(before) : null
+  // Keep what the user or a workflow has turned on or off during the move
+  const added = move.expressions.filter(file => !before.includes(file))
+  const restoring = !stop.aborted && before.length > 0 ? expressions.remove(added) : null
   if (isThere) await restoring
   return { answer: seen(answer) }
 }
