@@ -5,9 +5,16 @@ import { type LauncherBridge, requests } from './table.ts'
 /** Connects `page.ts` and `host.ts` by passing texts, as the window does. */
 const link = vi.hoisted(() => ({ receive: (_text: string) => {} }))
 
+const post = async (text: string) => link.receive(await answerRequest(text))
+const sentAtOnce: string[] = []
+
 vi.mock('../../platform/shell/page-link.ts', () => ({
   takePageLink: () => ({
-    post: async (text: string) => link.receive(await answerRequest(text)),
+    post,
+    postAtOnce(text: string) {
+      sentAtOnce.push(JSON.parse(text).name)
+      return post(text)
+    },
     listen(receive: (text: string) => void) {
       link.receive = receive
     },
@@ -52,6 +59,13 @@ test.each<[string, unknown[], unknown[]]>([
 ])('%s(%j) sends %j', async (operation, given, sent) => {
   await launcher[operation]?.(...given)
   expect(received).toEqual([sent])
+})
+
+test('what viewers see never waits for a long text, and nothing else overtakes it', async () => {
+  sentAtOnce.length = 0
+  const names = ['cpTriggerHotkey', 'changeSharedState', 'cpMoveItem', 'cpExportShare', 'cpStopTransfer']
+  for (const name of names) await launcher[name]?.()
+  expect(sentAtOnce).toEqual(['cpTriggerHotkey', 'cpMoveItem'])
 })
 
 describe('answers', () => {

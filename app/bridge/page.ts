@@ -1,6 +1,8 @@
-import { takePageLink } from '../../platform/shell/page-link.ts'
+import { type PageLink, takePageLink } from '../../platform/shell/page-link.ts'
+import { controlPanelRequests } from './control-panel.ts'
 import type { LauncherEvents } from './events.ts'
 import type { PageMessage, ReplyMessage, RequestMessage } from './messages.ts'
+import { fileRequests } from './panel/files.ts'
 import type { AnyRequest } from './request.ts'
 import { type LauncherBridge, requests } from './table.ts'
 
@@ -49,7 +51,7 @@ function operation(name: string, request: AnyRequest): (...args: unknown[]) => u
   return (...given) => {
     const args = argumentsFor(request, given)
     if (request.form === 'synchronous') return askSynchronously(name, args)
-    return ask(name, args)
+    return ask(name, args, isForStage(name) ? link.postAtOnce : link.post)
   }
 }
 
@@ -66,13 +68,21 @@ function argumentsFor(request: AnyRequest, given: readonly unknown[]): unknown[]
   return args
 }
 
-function ask(name: string, args: unknown[]): Promise<unknown> {
+/**
+ * True for requests that change or read what VTube Studio shows. They don't wait until a workflow with its music is
+ * sent, since viewers would notice.
+ */
+function isForStage(name: string): boolean {
+  return name in controlPanelRequests && !(name in fileRequests)
+}
+
+function ask(name: string, args: unknown[], post: PageLink['post']): Promise<unknown> {
   return new Promise((resolve, reject) => {
     const id = nextId++
     const message: RequestMessage = { id, name, args }
     const text = JSON.stringify(message)
     pendingRequests.set(id, { resolve, reject })
-    link.post(text)
+    post(text)
   })
 }
 

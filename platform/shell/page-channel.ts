@@ -86,8 +86,9 @@ export class PageChannel {
   #handleBindingCall({ name, payload, executionContextId }: Protocol.Runtime.BindingCalledEvent): void {
     const run = this.#run
     if (!run || executionContextId !== run.contextId) return
+    const text = name === linkNames.partBinding ? run.textAfter(payload) : payload
     if (name === linkNames.openBinding) this.#listener.onExternalLink(payload)
-    else this.#listener.bridge.onMessage(payload, text => run === this.#run && run.deliver(text))
+    else if (text) this.#listener.bridge.onMessage(text, answer => run === this.#run && run.deliver(answer))
   }
 }
 
@@ -97,6 +98,7 @@ class PageRun {
   readonly #page: ProtocolSession
   readonly #receiver = Promise.withResolvers<string>()
   readonly #parcels = new Map<string, Promise<Buffer>>()
+  #parts: string[] = []
 
   constructor(page: ProtocolSession, contextId: number) {
     this.#page = page
@@ -112,6 +114,17 @@ class PageRun {
       objectGroup: linkNames.receiverMarker,
     })
     this.#receiver.resolve(kept.then(({ result }) => result.objectId ?? ''))
+  }
+
+  /** Adds a part of a long text from the page. Returns the text after its last part, which is empty. */
+  textAfter(part: string): string | undefined {
+    if (part) {
+      this.#parts.push(part)
+      return undefined
+    }
+    const text = this.#parts.join('')
+    this.#parts = []
+    return text
   }
 
   deliver(text: string): boolean {

@@ -1,6 +1,9 @@
+import { Outbox } from './outbox.ts'
+
 /** Names that both ends of the link use. The main process imports them from this file. */
 export const linkNames = {
   postBinding: '__launcherPost',
+  partBinding: '__launcherPart',
   openBinding: '__launcherOpen',
   receiverMarker: '__launcherReceiver',
   synchronousPath: '/__launcher/synchronous',
@@ -14,6 +17,8 @@ export const linkNames = {
 /** The page's end of the link to the main process. */
 export interface PageLink {
   post(text: string): void
+  /** Sends a text before longer ones that are still on their way. Blocks the page until the whole text is sent. */
+  postAtOnce(text: string): void
   listen(receive: (text: string) => void): void
   /** Sends a text to the main process. Blocks the page until the answer arrives. */
   requestSynchronously(text: string): string
@@ -23,11 +28,20 @@ type Binding = (text: string) => void
 
 /** Returns the link to the page's first script. Works only once, so that no other script can reach the link. */
 export function takePageLink(): PageLink {
-  const post = removeBinding(linkNames.postBinding)
+  const postAtOnce = removeBinding(linkNames.postBinding)
+  const outbox = new Outbox(postAtOnce, removeBinding(linkNames.partBinding))
   sendNewWindowsOutside(removeBinding(linkNames.openBinding))
   disableBrowserFeatures()
   stayAwake()
-  return { post, listen, requestSynchronously }
+  return {
+    post: text => outbox.post(text),
+    postAtOnce,
+    listen,
+    requestSynchronously(text) {
+      outbox.flush()
+      return requestSynchronously(text)
+    },
+  }
 }
 
 function removeBinding(name: string): Binding {

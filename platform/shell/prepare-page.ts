@@ -9,6 +9,7 @@ export function preparePage(page: ProtocolSession): Promise<unknown> {
     page.send('Page.setLifecycleEventsEnabled', { enabled: true }),
     page.send('Runtime.enable'),
     page.send('Runtime.addBinding', { name: linkNames.postBinding }),
+    page.send('Runtime.addBinding', { name: linkNames.partBinding }),
     page.send('Runtime.addBinding', { name: linkNames.openBinding }),
     page.send('Fetch.enable', {
       patterns: [{ urlPattern: `${pageOrigin}/*` }, { urlPattern: '*', resourceType: 'Document' }],

@@ -1,4 +1,5 @@
 import { errorText } from '../../shared/results.ts'
+import { chunkLength } from './chunk-length.ts'
 import { type Answer, refusal, textAnswer } from './page-files.ts'
 import { linkNames } from './page-link.ts'
 
@@ -20,17 +21,11 @@ export class SynchronousAnswers {
   next(request: string): Answer {
     try {
       const text = request === linkNames.nextChunk ? this.#rest : this.#answerTo(request)
-      const end = endOfChunk(text)
+      const end = chunkLength(text, maxChunkLength)
       this.#rest = text.slice(end)
       return { ...textAnswer(text.slice(0, end)), status: this.#rest === '' ? 200 : linkNames.partialStatus }
     } catch (error) {
       return refusal(500, errorText(error))
     }
   }
-}
-
-/** Returns where a chunk ends, never between the two halves of a surrogate pair, such as an emoji. */
-function endOfChunk(text: string): number {
-  const isHalf = /[\ud800-\udbff]/.test(text[maxChunkLength - 1] ?? '')
-  return isHalf ? maxChunkLength - 1 : maxChunkLength
 }

@@ -82,6 +82,23 @@ it('carries a synchronous answer that would cost the connection to the browser i
   expect(await window.evaluate(`askSynchronously('next one')`)).toBe('at once: next one')
 })
 
+it('sends a long text in order, and lets the page work meanwhile', async () => {
+  messages.length = 0
+  await window.evaluate(`Promise.all([
+    ask('before'),
+    ask('x' + '😀'.repeat(1_000_000)),
+    ask('after'),
+    new Promise(resolve => setTimeout(resolve)).then(() => askAtOnce('urgent')),
+  ])`)
+  const isLong = (text: string) => text === `x${'😀'.repeat(1_000_000)}`
+  expect(messages.map(text => (isLong(text) ? 'long' : text.slice(0, 9)))).toEqual([
+    'before',
+    'urgent',
+    'long',
+    'after',
+  ])
+})
+
 it('hides the link from other scripts and from every frame', async () => {
   expect(
     await window.evaluate(`Object.getOwnPropertyNames(globalThis).filter(name => /launcher/i.test(name))`),
@@ -268,10 +285,11 @@ it('lets a page save what it has to before the window closes', async () => {
   await new Promise<void>(resolve => closing.on('loaded', resolve))
   await closing.evaluate(`addEventListener('beforeunload', () => {
     for (const end = Date.now() + 4000; Date.now() < end; );
-    ask('last words')
-  })`)
+    ask('last words'.padEnd(1_000_000))
+  })
+  void ask('on its way'.padEnd(1_000_000))`)
   await closing.close()
-  expect(heard).toEqual(['last words'])
+  expect(heard.map(text => text.trim())).toEqual(['on its way', 'last words'])
 })
 
 it('leaves no browser behind when its own process is killed', async () => {
@@ -308,7 +326,9 @@ const firstScript = `
   const link = takePageLink()
   const waiting = []
   link.listen(text => waiting.shift()(text))
-  globalThis.ask = text => new Promise(resolve => { waiting.push(resolve); link.post(text) })
+  const askWith = post => text => new Promise(resolve => { waiting.push(resolve); post(text) })
+  globalThis.ask = askWith(link.post)
+  globalThis.askAtOnce = askWith(link.postAtOnce)
   globalThis.askSynchronously = link.requestSynchronously
 `
 

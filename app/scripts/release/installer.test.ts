@@ -239,6 +239,18 @@ test('a runtime is saved too where the program moves to another folder', async (
   expect(existsSync(installation)).toBe(false)
 })
 
+test('an update follows a program that its user has moved', async () => {
+  await install(installers.usual, {})
+  const moved = path.join(wine.drive, 'Moved', productName)
+  cpSync(installation, moved, { recursive: true })
+  rmSync(installation, { recursive: true })
+  rmSync(path.join(moved, 'node_modules', 'native.node'))
+  // The launcher registers itself at each start
+  await wine.writeRegistry({ [launcherKey]: { ExePath: wine.pathOf(path.join(moved, `${productName}.exe`)) } })
+  expect((await install(installers.usual, {})).exitCode).toBe(0)
+  expect([existsSync(installation), existsSync(path.join(moved, 'node_modules', 'native.node'))]).toEqual([false, true])
+})
+
 test('one installer works at a time', async () => {
   answer({})
   writeFileSync(path.join(home, 'resolve-mount'), '')

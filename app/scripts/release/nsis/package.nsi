@@ -174,6 +174,21 @@ Function .onInit
     System::Call 'user32::SetForegroundWindow(p r0)'
     !insertmacro tvrEnd
   ${EndIf}
+  Call findMovedProgram
+FunctionEnd
+
+; Proposes the folder of the launcher that ran last, if the user has moved it there from the registered folder.
+Function findMovedProgram
+  ReadRegStr $0 HKCU "${INSTALL_REGISTRY_KEY}" "InstallLocation"
+  ReadRegStr $1 HKCU "${LAUNCHER_KEY}" "ExePath"
+  ${GetParent} $1 $1
+  ${GetFileName} $1 $2
+  ${If} $INSTDIR == $0
+  ${AndIf} $2 == "${APP_FILENAME}"
+  ${AndIfNot} ${FileExists} "$0\${APP_EXECUTABLE_FILENAME}"
+  ${AndIf} ${FileExists} "$1\${UNINSTALLER_FILENAME}"
+    StrCpy $INSTDIR $1
+  ${EndIf}
 FunctionEnd
 
 Function .onInstFailed
