@@ -15,7 +15,7 @@ import type { CommandContext } from '../command.ts'
 import { ask } from '../services/ask.ts'
 import { serviceCommand } from '../services/command.ts'
 import { ServiceFailure } from '../services/failures.ts'
-import { optional, text, textOrNumber } from '../services/shapes.ts'
+import { confirmed, optional, text, textOrNumber } from '../services/shapes.ts'
 
 const flag = optional(v.boolean())
 const profile: v.GenericSchema<unknown, AccountProfile> = v.looseObject({
@@ -62,7 +62,7 @@ export const accountPasswordResetVerify = serviceCommand<ResetAllowed>(({ args }
   post('confirm-reset', args.record, v.object({ reset_token: text })),
 )
 export const accountPasswordResetComplete = serviceCommand<Answer>(({ args }) =>
-  post('complete-reset', args.record, v.object({})),
+  post('complete-reset', args.record, v.object(confirmed)),
 )
 
 /** Returns the signed-in user's profile. It is missing without a session, or if the service refuses the session. */

@@ -13,7 +13,7 @@ import type { CommandContext } from '../command.ts'
 import { readUserInfo, rememberOrder } from '../letters/user-info.ts'
 import { ask } from '../services/ask.ts'
 import { logFailure, serviceCommand } from '../services/command.ts'
-import { optional, orderNumber, text, textOrNumber } from '../services/shapes.ts'
+import { confirmed, optional, orderNumber, text, textOrNumber } from '../services/shapes.ts'
 import { list } from '../shop/records.ts'
 
 const maybeText = optional(v.string())
@@ -25,6 +25,7 @@ export const applyDouyinAuth = serviceCommand<LetterApplied>(context => apply(co
 export const updateAuthInfo = serviceCommand<LetterApplied>(context => apply(context, ''))
 
 const applied = v.object({
+  ...confirmed,
   message: maybeText,
   live_companion: optional(v.looseObject({ state: maybeText })),
   uid_change_rejected: flag,

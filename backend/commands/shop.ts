@@ -15,7 +15,7 @@ import { rememberOrder } from '../letters/user-info.ts'
 import { ask } from '../services/ask.ts'
 import { logFailure, serviceCommand } from '../services/command.ts'
 import { ServiceFailure } from '../services/failures.ts'
-import { optional, text } from '../services/shapes.ts'
+import { confirmed, optional, text } from '../services/shapes.ts'
 import { knownOrders, launcherShop, rememberPurchases, rememberShopOrder } from '../shop/known-orders.ts'
 import { deliverModel, requireVtsFolder } from '../shop/model-delivery.ts'
 import { list, offer, paidOrder, paymentInfo, product, purchase } from '../shop/records.ts'
@@ -108,7 +108,7 @@ export const shopSendCode = serviceCommand<OrderCodeSent>(({ args }) =>
 )
 
 export const shopVerifyCode = serviceCommand<Answer>(({ args }) =>
-  post('confirm-code', { captcha_id: args.text('captcha_id'), code: args.text('code') }, v.object({})),
+  post('confirm-code', { captcha_id: args.text('captcha_id'), code: args.text('code') }, v.object(confirmed)),
 )
 
 async function post<Members extends object>(

@@ -7,6 +7,7 @@ import * as v from 'valibot'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { makeCertificate } from '../../simulators/services/filing/certificate.ts'
 import { ask } from './ask.ts'
+import { confirmed } from './shapes.ts'
 
 const server = createServer()
 const realTimeout = setTimeout
@@ -51,7 +52,7 @@ test.each([
   ['{"code": 500, "message": "系统繁忙"}', '系统繁忙'],
   ['{"success": true}', 'whole'],
 ])('with status 200, %s means %s', async (content, outcome) => {
-  const answer = ask({ service: 'letters', request: 'apply', content: {}, answer: v.object({}), session: null })
+  const answer = ask({ service: 'letters', request: 'apply', content: {}, answer: v.object(confirmed), session: null })
   const end = answer.then(
     () => 'whole',
     ({ result }) => result.code ?? result.error,

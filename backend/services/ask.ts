@@ -36,11 +36,15 @@ function parseAnswer<Members extends object>(
   response: Response,
   answer: unknown,
 ): Members & Success {
-  // Some servers report errors with status 200 and without `success`
-  if (isRecord(answer) && answer.success !== true) throw refusalOf(answer, question)
+  if (isRecord(answer) && answer.success === false) throw refusalOf(answer, question)
   if (!response.ok) throw new ServiceFailure('broken')
   const { success, output } = v.safeParse(question.answer, answer)
-  if (!success) throw new ServiceFailure('notUnderstood')
+  if (!success) {
+    // Some servers report errors with status 200 and without `success`
+    throw isRecord(answer) && answer.success !== true
+      ? refusalOf(answer, question)
+      : new ServiceFailure('notUnderstood')
+  }
   return { ...output, success: true }
 }
 

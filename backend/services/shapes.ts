@@ -10,3 +10,6 @@ export const orderNumber = optional(v.pipe(textOrNumber, v.transform(String)))
 export function optional<Schema extends v.GenericSchema>(schema: Schema) {
   return v.fallback(v.optional(schema), undefined)
 }
+
+/** For answers that need no other member: without this, an error with status 200 would count as a success. */
+export const confirmed = { success: v.literal(true) } as const

@@ -25,16 +25,22 @@ export function showSuccess(message: string, about?: 'stage'): void {
   showQuietly(message, 'success', about)
 }
 
+/** Says what is under way. Call the returned function at its end, unless another message about the stage follows. */
+export function showWork(message: string, about?: 'stage'): CloseMessage {
+  return showQuietly(message, 'success', about, true)
+}
+
 /** Says that there was nothing to do, such as when the user removes all items and there are none. */
 export function showNoChange(message: string, about?: 'stage'): void {
   showQuietly(message, 'info', about)
 }
 
 /** Shows a message without bringing the window to the front, since a game in front would lose the keyboard. */
-function showQuietly(message: string, type: ToastType, about?: 'stage'): void {
+function showQuietly(message: string, type: ToastType, about?: 'stage', isWorking = false): CloseMessage {
   if (about) closeStageMessage()
-  const closeMessage = putToast(message, type)
+  const closeMessage = putToast(message, type, undefined, isWorking)
   if (about) closeStageMessage = closeMessage
+  return closeMessage
 }
 
 /** Shows a warning. With `stage`, it replaces the last message about what viewers see, which was wrong. */
@@ -56,9 +62,10 @@ export function openToast(message: string, type: ToastType, duration?: number): 
   return putToast(message, type, duration)
 }
 
-function putToast(text: string, type: ToastType, duration?: number): CloseMessage {
+function putToast(text: string, type: ToastType, duration?: number, isWorking = false): CloseMessage {
   const message = new ToastMessage(() => text, type)
   const { element } = message
+  element.classList.toggle('is-working', isWorking)
   element.tabIndex = 0
   const close = putInCorner(message, Math.max(resolveToastDuration(type, duration), readingMs(element.textContent)))
   element.addEventListener('click', close)

@@ -38,7 +38,8 @@ function repairableFiles({ repairable_dat_files: listed }: UnknownRecord): Repai
 }
 
 async function userAgreesToRepair(files: readonly RepairableFile[]): Promise<boolean> {
-  const models = files.map(nameOf).filter(Boolean).join('、') || String(files.length)
+  const comma = i18n.getLanguage() === 'en-US' ? ', ' : '、'
+  const models = files.map(nameOf).filter(Boolean).join(comma) || String(files.length)
   const answer = await showChoices<boolean>(() => ({
     art: 'spot-file.svg',
     title: i18n.t('models.repair.confirmTitle'),

@@ -7,7 +7,7 @@ import { apiService } from '../../services/api-service.ts'
 import { i18n } from '../../services/i18n.ts'
 import { findLateResult } from '../../services/late-answer.ts'
 import { reasonOf } from '../../services/user-language.ts'
-import { openToast, showSuccess, showWarning } from '../../utils/toast.ts'
+import { showSuccess, showWarning, showWork } from '../../utils/toast.ts'
 import { askForKeys } from '../control-panel/expressions/keys-dialog.ts'
 import { type GuideRow, hotkeyRow, sortExpressionHotkeys } from './hotkey-row.ts'
 
@@ -140,7 +140,7 @@ async function hasAnswered(): Promise<true | null> {
 
 /** Saves the new keys and reloads the model. Null on success, else the reason. A retry writes all keys again. */
 async function saveShortcuts(staged: Readonly<Record<string, KeyTriggers>>): Promise<string | null> {
-  const closeToast = openToast(i18n.t('globalOnboarding.shortcutSaving'), 'success')
+  const closeToast = showWork(i18n.t('globalOnboarding.shortcutSaving'))
   const failure = await writeAndReload(staged)
   closeToast()
   if (failure === null) showSuccess(i18n.t('globalOnboarding.shortcutSaved'))

@@ -23,6 +23,8 @@ export function openToast(text: string, type: ToastType): CloseMessage {
   return () => closeToasts(text)
 }
 
+export const showWork = (text: string) => openToast(text, 'success')
+
 export const readingMs = () => 0
 
 export function showTask(say: () => string): CloseMessage {

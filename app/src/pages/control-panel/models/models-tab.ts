@@ -10,7 +10,7 @@ import type {
 import { pageObjects } from '../../../js/page-objects.ts'
 import { apiService } from '../../../services/api-service.ts'
 import { reasonOf } from '../../../services/user-language.ts'
-import { showSuccess, showToast, showWarning } from '../../../utils/toast.ts'
+import { showSuccess, showToast, showWarning, showWork } from '../../../utils/toast.ts'
 import { addCard, type CardSection } from '../cards/card.ts'
 import { cardResource } from '../cards/card-resources.ts'
 import type { CardView } from '../cards/card-rows.ts'
@@ -142,7 +142,7 @@ export class CPModelsTab extends CPCardTab<VtsModelEntry> {
       // Send the request before drawing, so that VTube Studio gets it sooner
       const asked = apiService.cpLoadModel(modelId)
       this.#drawSwitch()
-      if (!silent) showSuccess(this.t('cp.loadingModel'), 'stage')
+      if (!silent) showWork(this.t('cp.loadingModel'), 'stage')
       const answer = await asked
       if (answer.success) await this.#followSwitch(modelId, answer, silent)
       else

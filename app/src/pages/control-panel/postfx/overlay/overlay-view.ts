@@ -64,7 +64,7 @@ export function overlayView(props: OverlayProps): TemplateResult {
 
 function toolbar({ isOpen, awaitedId, cooldownSeconds, actions }: OverlayProps): TemplateResult {
   const name = i18n.t('cp.coPanelTitle')
-  const seconds = cooldownSeconds > 0 ? ` (${cooldownSeconds} s)` : ''
+  const seconds = cooldownSeconds > 0 ? `（${cooldownSeconds}s）` : ''
   const isAtWork = awaitedId !== '' || cooldownSeconds > 0
   const refresh = i18n.t('cp.refresh')
   return html`
@@ -80,10 +80,9 @@ function toolbar({ isOpen, awaitedId, cooldownSeconds, actions }: OverlayProps):
 }
 
 /** Offers to apply changes that need a reload of the model or a restart of VTube Studio. */
-function reloadBanner({ reload, isBusy, actions }: OverlayProps): TemplateResult | typeof nothing {
-  // New backgrounds or keys may also wait for a reload, but the overlay works without it
-  if (!reload.domains.colorOverlay.needsReload) return nothing
-  const restarts = reload.summary.applyMode === 'restart'
+function reloadBanner({ reload: { summary }, isBusy, actions }: OverlayProps): TemplateResult | typeof nothing {
+  if (!summary.needsApply) return nothing
+  const restarts = summary.applyMode === 'restart'
   const [hint, button] = restarts ? ['cp.coRestartHint', 'cp.coRestartBtn'] : ['cp.coReloadHint', 'cp.coReloadBtn']
   return html`
     <div class="cp-co-reload-banner">
