@@ -41,7 +41,7 @@ test('a file that was taken away comes back from its copy, and the user is told 
   expect(takeWarnings()).toEqual({})
 })
 
-test('a change of a damaged file starts from the copy; without one it starts anew and says so', async () => {
+test('a change of a damaged file starts from its copy; without a copy it starts empty and the user is warned', async () => {
   writeFileSync(file, '{')
   await changeStateFile('list.json', stored => ({ ...(stored as typeof whole), more: true }))
   expect(await readStateFile('list.json')).toEqual({ ...whole, more: true })

@@ -36,13 +36,13 @@ test('an export that is ended in the middle leaves nothing, and the file that it
   expect(readdirSync(shares)).toEqual(['show.zip'])
 })
 
-test('what cannot be removed now keeps nobody from his work', async () => {
+test('work goes on if an unfinished folder cannot be removed', async () => {
   const held = '/proc/version'
   expect(await withUnfinished(held, async () => 'done')).toBe('done')
   await removeAbandoned()
 })
 
-test('what somebody still works on stays', async () => {
+test('a folder that is still being written is not removed', async () => {
   const place = path.join(folder, 'work')
   await withUnfinished(place, async () => {
     mkdirSync(place)

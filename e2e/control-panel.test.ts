@@ -102,7 +102,7 @@ test('the keyboard reaches the tabs and their controls, and what it sets is kept
   expect(await launcher.evaluate('document.activeElement.dataset.cpTab')).toBe('expressions')
 })
 
-test('whoever has not let the launcher in yet is told what to do', async () => {
+test('a user who has not allowed the plugin yet is told what to click', async () => {
   await launcher.evaluate('controlPanelPage.exitControlPanel()')
   await vts.user.withdrawPlugins()
   await vts.configure({ permission: 'leave open' })

@@ -38,7 +38,7 @@ afterAll(async () => {
   await rm(folder, { recursive: true, force: true, maxRetries: 5 })
 })
 
-test('where the site lets nobody sign in, one click goes on in the user’s own browser', async () => {
+test('if the site refuses the sign-in, one click continues in the user’s own browser', async () => {
   const letter = await file('no sign-in')
   services.filing.scan()
   await user.clickOn('#btn-douyin-report-browser')

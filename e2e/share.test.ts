@@ -42,7 +42,7 @@ afterEach(async () => {
 })
 afterAll(() => script.remove())
 
-test('he exports everything, and his workflows once more', async () => {
+test('a streamer exports the whole panel, then only the workflows', async () => {
   await begin('cn')
   for (const name of ['panel', 'workflows']) rmSync(bundle(name), { force: true })
   copyFileSync(path.join(vts.folders.items, 'mug.png'), path.join(vts.folders.items, 'my hat.png'))

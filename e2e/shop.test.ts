@@ -178,7 +178,7 @@ test('what was bought elsewhere is not sold twice', async () => {
   await vi.waitUntil(() => launcher.evaluate(`app.currentPage === 'models'`), patiently)
 })
 
-test('whoever orders a model again before the first payment is seen pays once', async () => {
+test('ordering a model again before the first payment is confirmed costs only one payment', async () => {
   await user.clickOn('[data-page="store"]')
   for (const method of ['alipay', 'wechatpay']) {
     await openForm(231)

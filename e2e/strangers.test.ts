@@ -191,7 +191,7 @@ test('a live-preset package cannot pass for the folder of all pages', async () =
   expect(readFileSync(shared, 'utf8')).toBe('a friend has shared it')
 })
 
-test('nothing of it is where it should not be, and nobody was asked', async () => {
+test('no file or address of the bundle was opened or written where it must not be', async () => {
   expect(await page(ownSettings)).toEqual([0.1, ['My tour', 'close'], 1.5])
   expect(readdirSync(vts.folder)).not.toContain('Owl.dat')
   expect(filesIn(path.join(vts.folders.items, 'Owl'))).toEqual(['owl.model3.json'])

@@ -86,7 +86,7 @@ test('a site opens one other program for each click, and none by itself', async 
   site.close()
 })
 
-test('whoever is signed in draws under the same name, and takes home a free model', async () => {
+test('a signed-in user has the same account on the artwork page, and gets a free model', async () => {
   await start('cn')
   await signIn()
   await user.clickOn('[data-page="artwork"]')

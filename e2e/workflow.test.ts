@@ -31,7 +31,7 @@ afterAll(async () => {
   rmSync(userData, { recursive: true, force: true })
 })
 
-test('a newcomer finds a show of which nothing is missing, and one click plays it', async () => {
+test('a new user finds a show without missing assets, and one click plays it', async () => {
   await eventually(() => page(`document.querySelectorAll('.cp-wf-timeline-clip').length`)).toBeGreaterThan(5)
   await eventually(() => page(`document.querySelectorAll('.cp-wf-timeline-clip.missing').length`)).toBe(0)
   await user.clickOn('.cp-wf-run')
@@ -53,7 +53,7 @@ test('a newcomer finds a show of which nothing is missing, and one click plays i
   await page(`controlPanelPage.getTab('workflow')._stopRun()`)
 })
 
-test('whoever comes back to a stopped show sees where it goes on', async () => {
+test('after a change of tabs, the view shows where a stopped show goes on', async () => {
   await page(`(() => {
     const tab = controlPanelPage.getTab('workflow')
     tab.store.updateScript(tab._currentScript().id, { playheadMs: 12_000 })

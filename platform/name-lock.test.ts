@@ -26,7 +26,7 @@ test('a name belongs to one process, until that has ended', async () => {
   await (await acquireNameLock(name))?.release()
 })
 
-test('a name is free again at once, whoever stays connected to it', async () => {
+test('a released name is free at once, even if a process is still connected to it', async () => {
   const held = await acquireNameLock(name)
   const stranger = connect(`\0${name}`)
   const gone = once(stranger, 'close')

@@ -32,7 +32,7 @@ test('changes of several processes and of one are all kept', async () => {
   expect(readdirSync(folder)).toEqual(['list.txt'])
 })
 
-test('a process that is ended in the middle of a change blocks nobody', async () => {
+test('a process that is killed during a change leaves no lock behind', async () => {
   const child = run(
     'await withFileLock(file, async () => { console.log("claimed"); await new Promise(resolve => setTimeout(resolve, 20_000)) })',
   )

@@ -122,7 +122,7 @@ test('an allowed address reaches the system in its normal form', async () => {
   expect(opened).toEqual(['https://example.com/a%20b'])
 })
 
-test('a link that nothing opens is not quoted: a payment is in the hands of whoever reads it', async () => {
+test('the error for a link that no program can open leaves out the address, which may be a payment link', async () => {
   const openExternal = async (address: string) => Promise.reject(new Error(`No program could open ${address}`))
   shared.state.shell = { openExternal } as never
   expect(await ask('openExternal', 'https://pay.example/SECRET')).toEqual({

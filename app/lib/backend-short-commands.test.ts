@@ -62,7 +62,7 @@ test('short commands share one process, each with its own answer, and others hav
   expect(started).toHaveLength(1)
 })
 
-test('whoever kills the process in the middle of a command changes nothing for its caller', async () => {
+test('a command is answered even if its process is killed while it runs', async () => {
   await scan()
   const [lasting] = started
   const answer = scan()
@@ -71,7 +71,7 @@ test('whoever kills the process in the middle of a command changes nothing for i
   expect(await scan()).toEqual(models)
 })
 
-test('a command that waits holds nobody up, and its time limit ends it', async () => {
+test('a waiting command does not delay others, and is ended at its timeout', async () => {
   await scan()
   await vts.configure({ startTime: 60_000 })
   const waiting = bridge.invokePythonSafe('ensure-vts-ready', place(), { timeoutMs: 5000 })
@@ -81,7 +81,7 @@ test('a command that waits holds nobody up, and its time limit ends it', async (
   expect(started[0]?.killed).toBe(true)
 })
 
-test('nobody reads in the list of processes what the streamer fills in', async () => {
+test('what the streamer enters never appears in the command line of a process', async () => {
   const args = bridge.withOptsJson({ mail: 'SECRET', password: 'SECRET' })
   expect(await bridge.callPython('account-login', args)).toMatchObject({ code: 'SERVICE_NOT_SET' })
   await bridge.callPython('load-model', { ...place(), product: 'SECRET' })

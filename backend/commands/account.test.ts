@@ -43,7 +43,7 @@ test('an account is made, signed out, signed in with a code, and gets a new pass
   expect(await ask('account-login', { mail, password: 'second secret' })).toMatchObject({ success: true })
 })
 
-test('whoever registers an address that has an account is signed in, and the session stays in the backend', async () => {
+test('registering an address that has an account signs the user in, and the session stays in the backend', async () => {
   const sent = await ask('account-fast-login-init', { mail })
   const answer = await ask('account-fast-login-verify', { ...sent, code: place.services.codes.codeFor(mail) })
   expect(answer).toMatchObject({ success: true, token: 'stored', profile: { user: { mail } } })

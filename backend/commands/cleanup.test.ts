@@ -10,7 +10,7 @@ vi.spyOn(os, 'tmpdir').mockReturnValue(temporary)
 process.env.APPDATA = temporary
 afterAll(() => rmSync(temporary, { recursive: true }))
 
-test('removes only what the launcher has left, and only when nobody can be using it', async () => {
+test('removes only the launcher’s own leftovers, and only when no process can be using them', async () => {
   const twoDaysAgo = Date.now() / 1000 - 2 * 24 * 60 * 60
   const place = (name: string, time?: number) => {
     const file = path.join(temporary, name, 'file')

@@ -23,7 +23,7 @@ test('a free model is downloaded once, and again when it is damaged', async () =
   expect(isIntact(file)).toBe(true)
 })
 
-test('whoever buys the model has the full version from then on', async () => {
+test('buying a free model replaces it by the full version for good', async () => {
   const order_id = place.services.shop.addPurchase(212, 'a@stream.example')
   await place.run('shop-download', { vts: place.vts, product_id: '212', order_id })
   const file = path.join(place.vts, 'Nimbus_Cloud_free.dat')

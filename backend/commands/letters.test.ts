@@ -31,7 +31,7 @@ test('a letter is applied for, refused, mended, approved and downloaded', async 
   expect(await records()).toMatchObject([{ live_companion_state: 'authorized' }])
 })
 
-test('an approved letter moves to another streamer only for whoever bought it', async () => {
+test('only the buyer can move an approved letter to another streamer', async () => {
   const moved = { ...application, streamer_id: '555555' }
   const other = await run('apply-douyin-auth', { ...moved, mail: 'b@stream.example' })
   expect(other).toMatchObject({ success: true, uid_change_rejected: true, uid_change_message: expect.any(String) })

@@ -98,7 +98,7 @@ test('a VTube Studio that is too busy to answer is restarted all the same when t
   expect(vts.runs().starts).toHaveLength(1)
 })
 
-test('VTube Studio comes back from a restart although whoever wanted it has been ended', async () => {
+test('VTube Studio comes back from a restart even if the command that restarts it is killed', async () => {
   await vts.start()
   vts.clearLists()
   const restart = start('launch-all', '--restart_vts')

@@ -78,7 +78,7 @@ test('an order whose answer was lost is not made twice', async () => {
   expect(place.services.shop.orders).toHaveLength(before)
 })
 
-test('nobody is asked to pay for an order whose number is missing or cannot be stored', async () => {
+test('no payment is requested for an order whose number is missing or cannot be stored', async () => {
   place.services.faults.add('shop/order', { kind: 'lie', members: { payment_info: { session_token: 'token' } } })
   expect(await tryOrder('236', 'other')).toMatchObject({ success: false, code: 'SERVICE_ANSWER_INVALID' })
   disk.isRefused = true
@@ -258,7 +258,7 @@ test('failures of reading commands still have their lists', async () => {
   expect(await place.run('shop-list')).toMatchObject({ success: false })
 })
 
-test('without a VTube Studio nothing is downloaded, and its folder is not made anew', async () => {
+test('without VTube Studio nothing is downloaded, and its folder is not created again', async () => {
   const bought = await buy('212')
   const moved = `${place.vts} 2`
   renameSync(place.vts, moved)

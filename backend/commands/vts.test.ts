@@ -43,7 +43,7 @@ test('VTube Studio is found where it was chosen and counts as running only in it
   expect(await run(detect)).toMatchObject({ success: true, method: 'running_process' })
 })
 
-test('a closed VTube Studio is started once, whoever wants it, and waited for; a running one is left alone', async () => {
+test('two commands that need VTube Studio start it once and wait for it, and leave a running one alone', async () => {
   await vts.configure({ startTime: 600, silentAfterStart: 300 })
   const before = vts.runs().starts.length
   const both = [run(ensureVtsReady, '--vts', vts.folder), run(ensureVtsReady, '--vts', vts.folder)]

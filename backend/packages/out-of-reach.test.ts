@@ -76,7 +76,7 @@ const pictures = async () => {
   return store.packages.map(stored => readFileSync(path.join(folderOf(store, stored), 'payload/a.png'), 'utf8')).sort()
 }
 
-test('after a crash, a package that was set aside stays until somebody could look at it', async () => {
+test('after a crash, a package that was set aside is kept until it can be read', async () => {
   await install('show')
   const store = await readStore()
   const [stored] = store.packages

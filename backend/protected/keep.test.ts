@@ -11,7 +11,7 @@ import { sealedPayload } from './sealed-payload.ts'
 
 afterAll(useOwnApplicationData())
 
-test('an asset that nobody could ever be shown is refused by its name', async () => {
+test('a damaged protected asset is refused, and the message names it', async () => {
   const folder = backendStateFolder()
   mkdirSync(installationAt(folder).items, { recursive: true })
   const [cape, payload] = ['cape.png', 'payload'].map(name => path.join(folder, name)) as [string, string]

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { RuntimeRecord } from './record.ts'
 import { VtsPresence } from './watchdog-vts.ts'
 
-test('a launch that prepares the runtime anew gives VTube Studio new time to come', async () => {
+test('preparing the runtime again restarts the time that the watchdog waits for VTube Studio', async () => {
   const runtime: RuntimeRecord = {
     vtsFolder: '/nowhere',
     letter: 'O',

@@ -164,7 +164,7 @@ test('a page that is an item brings the files that it needs, and finds them', as
   expect(await take()).toMatchObject({ importedCount: 0, skippedCount: 2 })
 })
 
-test('a model that both have bought stands there once, although each buyer has a file of his own', async () => {
+test('a shared model that the receiver has bought too is not installed twice, although their files differ', async () => {
   const mochi = sampleModels.find(({ folderName }) => folderName === 'Mochi') as SampleModel
   await writeModelFile(taker.vts.folder, mochi)
   const before = belongings()
@@ -186,7 +186,7 @@ test('a model that both have bought stands there once, although each buyer has a
   expect(belongings()).toEqual(before)
 })
 
-test('what the taker has changed since keeps its changes when he imports again', async () => {
+test('a second import keeps what the user has changed since the first', async () => {
   newFile(taker, '{"PresetName":"mine"}', 'VTube Studio_Data/StreamingAssets/Effects/dusk.effects.json')
   newFile(giver, '{"PresetName":"dusk"}', 'VTube Studio_Data/StreamingAssets/Effects/dusk.effects.json')
   await share([{ domain: 'effects', id: 'dusk', fileName: 'dusk.effects.json' }])
@@ -337,7 +337,7 @@ test('cut off or damaged anywhere, it changes nothing', async () => {
   expect(belongings()).toEqual(before)
 })
 
-test('files that nobody could install stay at home, so that all others arrive', async () => {
+test('files that could not be installed are left out of the bundle, so that all others arrive', async () => {
   newFile(giver, 'tail', 'VTube Studio_Data/StreamingAssets/Items/Fox/fox.model3.json')
   newFile(giver, 'no preset', 'VTube Studio_Data/StreamingAssets/Effects/torn.effects.json')
   newFile(giver, 'no model', 'Torn.dat')
@@ -550,7 +550,7 @@ test.each([
   expect(belongings()).toEqual(before)
 })
 
-test('nobody looks for the music of a bundle where the bundle says', async () => {
+test('paths and addresses of music in a bundle are never opened', async () => {
   const url = 'file://attacker.example/share/s.mp3'
   const clip = { name: 'C: major', path: ['\\\\attacker.example\\share\\s.mp3'], url }
   const inside = { url: 'data:audio/wav;,' }

@@ -56,7 +56,7 @@ test('when one of two from one folder is closed, the other one is found without 
   removeData()
 })
 
-test('a port that is not in the saved configuration is heard of, and nobody else’s is believed', async () => {
+test('a port that is missing from the saved configuration is learned from the broadcast, and other programs’ ports are ignored', async () => {
   const removeData = useOwnApplicationData()
   const broadcastPort = 20_000 + (process.pid % 12_000)
   process.env.VTS_BROADCAST_PORT = String(broadcastPort)

@@ -43,7 +43,7 @@ test('the user is asked once; later sessions sign in with the stored permission'
   expect(vts.questions()).toHaveLength(1)
 })
 
-test('a refusal is respected until the user starts anew', async () => {
+test('after a refusal the user is not asked again until the next start from the launcher', async () => {
   await vts.configure({ permission: 'refuse' })
   const session = openSession()
   await expect.poll(() => session.state).toBe('refused')

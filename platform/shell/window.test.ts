@@ -176,7 +176,7 @@ it('serves the page folder and nothing beside it', async () => {
   }
 })
 
-it('stays on its page, whoever wants to leave', async () => {
+it('stays on its page, even if a script tries to leave it', async () => {
   await window.evaluate('sameLoad = true')
   for (const attempt of ['location = "https://example.com/"', 'location = "/data/other.html"', 'history.back()']) {
     await window.evaluate(`${attempt}; new Promise(resolve => setTimeout(resolve, 100))`)
@@ -239,7 +239,7 @@ it('passes real keys on, but not to the browser', async () => {
   expect(await window.evaluate('pressed')).toEqual(keys)
 })
 
-it('gives a page time to start, and opens it anew when it hangs later', async () => {
+it('gives a page time to start, and reloads it when it hangs later', async () => {
   const start = window.evaluate('for (const end = Date.now() + 4000; Date.now() < end; );')
   await window.endIfHanging()
   await start

@@ -32,7 +32,7 @@ test('a person does at the desk what the user of the launcher waits for, and it 
   expect(await desk()).not.toContain('<button>')
 })
 
-test('what the services keep tells nobody a password', async () => {
+test('the stored data of the services contains no password', async () => {
   services = await startServices({ folder })
   services.accounts.add({ mail: 'a@b.example', password: 'very secret' })
   const { session } = await post('account/sign-in', { mail: 'a@b.example', password: 'very secret' })

@@ -14,7 +14,7 @@ const folder = mkdtempSync(path.join(os.tmpdir(), 'first-show-'))
 process.env.LAUNCHER_USER_DATA = folder
 afterAll(() => rmSync(folder, { recursive: true }))
 
-test('a newcomer finds a show of which nothing is missing; a list of his own stays', async () => {
+test('a new user gets a show without missing assets; an existing list stays', async () => {
   const { readSharedRendererStateKey, writeSharedRendererStateKey } = await import('../../app/lib/renderer-state.ts')
   const { welcomeWithShow } = await import('./first-show.ts')
   makeSampleFolder(folder, 8001, defaultSettings)

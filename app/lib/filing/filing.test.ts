@@ -142,7 +142,7 @@ describe('an upload', () => {
     expect(page.events).toHaveLength(2)
   })
 
-  test('does not wait for pictures once somebody has signed out', async () => {
+  test('does not wait for images once the user has signed out', async () => {
     let given = 0
     page.onEvent = () => {
       given = Date.now()
@@ -152,7 +152,7 @@ describe('an upload', () => {
     expect(Date.now() - given).toBeLessThan(5000)
   })
 
-  test('begins anew: what the site has said of the letter before does not count for this one', async () => {
+  test('ignores what the site has said about the previous letter', async () => {
     const state = () => probeReportPage(resolveReportContents(page.id))
     const gone = { submitFound: false, fileInputCount: 0, results: ['提交成功'] }
     page.change({ uploadedImages: 0 })
@@ -166,7 +166,7 @@ describe('an upload', () => {
     expect((await state()).submitted).toBe(false)
   })
 
-  test('lets nobody submit the form unseen, not even right after the last picture', async () => {
+  test('notices that the user has submitted the form, even right after the last image', async () => {
     page.change({ uploadedImages: 0 })
     page.onEvent = showsCards
     await soon(uploadImages(page.id, await pictures('1.png')))
@@ -185,7 +185,7 @@ describe('an upload', () => {
     expect(page.events).toEqual(['file 1.png'])
   })
 
-  test('takes no file that nobody has chosen, and not too many', async () => {
+  test('uploads only files that the user has chosen, and at most 12', async () => {
     const secret = path.join(home, 'secret.png')
     writeFileSync(secret, 'x')
     await expect(uploadImages(page.id, [secret])).rejects.toThrow('拒绝上传未经启动器确认的本地文件：secret.png')

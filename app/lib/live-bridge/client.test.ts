@@ -152,7 +152,7 @@ describe('failed requests', () => {
     expect(pauses).toEqual([250])
   })
 
-  test('any sign of life begins the count of time-outs anew', async () => {
+  test('any answer resets the count of timeouts', async () => {
     const client = clientOf()
     await ask(client)
     await silence(client)

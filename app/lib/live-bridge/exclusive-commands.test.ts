@@ -56,7 +56,7 @@ test('a stop is only waited for no longer: it must save the users’ changes', a
   await endProcess(saving)
 })
 
-test('commands that hold nobody up are not announced', async () => {
+test('commands that block no others are not announced', async () => {
   expect(await bridge.callPython('check-vts')).toEqual({ success: true })
   expect(told).toEqual([])
 })

@@ -201,7 +201,7 @@ test('a file in use keeps the whole earlier version in its place', async () => {
   expect(entries()).toContain('TavrinLivePresets/show.zip')
 })
 
-test('a folder that somebody has open keeps nobody from updating', async () => {
+test('an update works while another program has one of its folders open', async () => {
   await install(installers.usual, {})
   layDown('resources/backend/of-earlier-version.exe')
   const letGo = await hold('resources')

@@ -84,7 +84,7 @@ describe('requests as the table has them', () => {
     await expect(service.getAppVersion()).rejects.toThrow('handler gone')
   })
 
-  test('whoever hears of progress stops with its signal', () => {
+  test('a progress listener is removed when its signal is aborted', () => {
     const heard: unknown[] = []
     const left: unknown[] = []
     const launcher = { onProgress: (listener: unknown) => heard.push(listener), offProgress: left.push.bind(left) }

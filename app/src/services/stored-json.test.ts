@@ -53,7 +53,7 @@ test('a settings file that is put back, or comes from another computer, wins ove
   expect(readStored('vessarine_theme'), 'never set in that file').toBe('light')
 })
 
-test('a browser without room for it keeps nobody from it', () => {
+test('values are stored in the settings file even if local storage is full', () => {
   const storage = useFakeStorage({ file: { shortcuts: keys }, local: { shortcuts: '{}' }, localFull: true })
   begin(storage)
   expect(readStored('shortcuts')).toEqual(keys)

@@ -20,7 +20,7 @@ it.each([
   expect(new WebsiteAuthService({ accountWebviewTicket: vi.fn() }).normalizeRedirectUrl(redirect)).toBe(expected)
 })
 
-it('knows an address that signs somebody in', () => {
+it('recognises an address that signs the user in', () => {
   const service = new WebsiteAuthService({ accountWebviewTicket: vi.fn() })
   expect(
     [`https://market.example${ticketPath}`, 'https://market.example/ai/'].map(url => service.holdsTicket(url)),

@@ -44,17 +44,17 @@ test('a release that two checks have found is offered once and downloaded once',
   expect(bridge.journal).toEqual(['updateClosesVts', 'downloadUpdate', 'success Update downloaded'])
 })
 
-test('who asks for the automatic update of a release without an installer hears why the browser opens', async () => {
+test('an automatic update of a release without an installer says why the browser opens', async () => {
   bridge.reset(idle)
   vi.spyOn(updateChecker, 'openReleasePage').mockImplementation(() => void bridge.journal.push('release page'))
-  const road = showUpdateDialog({ ...found, downloadUrl: null })
+  const shown = showUpdateDialog({ ...found, downloadUrl: null })
   await vi.waitUntil(() => answers.length > 0)
   answers[0]?.('auto')
-  await road
+  await shown
   expect(bridge.journal).toEqual([expect.stringMatching(/^warning .*opens in your browser/), 'release page'])
 })
 
-test('a release for those who try new things is offered to nobody else', async () => {
+test('a pre-release is not offered', async () => {
   const releases = [true, false].map(prerelease => ({ success: true, releases: { tag_name: 'v99.0', prerelease } }))
   bridge.reset({ officialReleaseList: releases })
   const offered = [await updateChecker.checkForUpdates(), await updateChecker.checkForUpdates()]

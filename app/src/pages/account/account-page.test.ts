@@ -69,7 +69,7 @@ test('an account is made: the passwords are compared until the last click', asyn
   expect(JSON.stringify(page.signIn)).not.toContain('moonlight')
 })
 
-test('whoever registers a known address is signed in at once', async () => {
+test('registering an address that has an account signs the user in', async () => {
   bridge.reset({
     accountFastLoginInit: { success: true, verify_token: 'V' },
     accountFastLoginVerify: { ...signedIn, token: 'T' },
@@ -179,7 +179,7 @@ test('a code that has proved the address is not wanted again when the account co
   expect(await take('verifyRegisterCode')).toContain('success 注册成功，已自动登录')
 })
 
-test('only the service signs somebody out', async () => {
+test('the user stays signed in unless the service says otherwise', async () => {
   bridge.reset({
     accountMe: [signedIn, refused('连接超时'), new Error('The backend is gone'), { success: true }],
   })
@@ -204,7 +204,7 @@ test('a user whose account cannot be asked about at the start does not look sign
   expect([page.profile, bridge.journal]).toEqual([profile, ['accountMe', 'accountMe', 'accountMe']])
 })
 
-test('whoever opens the window meanwhile need not sign in again', async () => {
+test('opening the account window reads the profile again after a failure, without a new sign-in', async () => {
   bridge.reset({ accountMe: [refused('无法连接服务器'), signedIn] })
   await page.refresh({ silent: true })
   await page.open()

@@ -127,7 +127,7 @@ test('a click whose result comes late is not repeated, not even after the user h
   expect([receipts().length, panel.isDone, site.filed]).toEqual([1, true, 1])
 })
 
-test('while the site works on a submission, nobody is told to go back', async () => {
+test('while the site handles a submission, the user is not told to go back', async () => {
   const atWork = { ...site.form, pageReady: false, submitted: null }
   const answer = Promise.withResolvers<object>()
   Object.defineProperty(bridge.answers, 'douyinReportClickSubmit', {
@@ -166,7 +166,7 @@ test('leaves the click to users who want that, also when they say so late', asyn
   expect(receipts()).toHaveLength(1)
 })
 
-test('a page on which an upload has failed is loaded anew for the next letter, for the picture may still appear', async () => {
+test('a page with a failed upload is reloaded for the next letter, since the image may still appear', async () => {
   const failure = { success: false, error: '第 1 张图片没有出现在页面上' }
   Object.defineProperty(bridge.answers, 'douyinReportUploadImages', { get: () => failure })
   await panel.open(kohaku)
@@ -176,7 +176,7 @@ test('a page on which an upload has failed is loaded anew for the next letter, f
   expect(site.loads).toBe(1)
 })
 
-test('a site that goes to its list while the form is being loaded anew is brought back', async () => {
+test('a site that opens its list while the form reloads is sent back to the form', async () => {
   await panel.open(kohaku)
   panel.close()
   const list = { ...site.form, pageReady: false, onListPage: true }
@@ -449,7 +449,7 @@ test('a network that is back is not called missing any more', async () => {
   expect([panel.status.text, [...panel.offers]]).toEqual([expect.stringContaining('扫码登录'), ['browser']])
 })
 
-test('nobody looks at the site any more once the letter is filed', async () => {
+test('the site is no longer polled once the letter is filed', async () => {
   site.isSignedIn = false
   await panel.open(kohaku)
   site.isSignedIn = true

@@ -78,7 +78,7 @@ describe('a row', () => {
     })
   })
 
-  test('says how many use the model, even if nobody does', () => {
+  test('says how many streamers use the model, even if there are none', () => {
     const title = liveCompanionTitle({ live_companion_receipt: { holder_count: 0 } })
     expect(title).toBe('直播伴侣授权已下发\n持有人数: 0\n\n要换主播 / 改抖音ID：点这里')
   })

@@ -5,7 +5,7 @@ const { bridge } = await vi.hoisted(() => import('../../services/fake-bridge.ts'
 
 import { bindCardButtons } from './card-buttons.ts'
 
-test('whoever reaches for a card has the backend ready, also after a long rest, and asks it once', () => {
+test('moving the pointer over the cards wakes the backend with one request, also after a long pause', () => {
   vi.useFakeTimers()
   bridge.reset({ checkVtsRunning: { success: true } })
   const modelList = new EventTarget()

@@ -350,14 +350,14 @@ test('a model that VTube Studio has not found yet takes a restart', async () => 
   expect(bridge.calls.find(([name]) => name === 'launchAllModels')?.at(-1)).toBe(true)
 })
 
-test('who has not let the launcher in by mistake is asked until he gives up, and reads no error', async () => {
+test('a user who has refused the plugin may try again until they cancel, and sees no error', async () => {
   const refused = { success: false, code: 'VTS_PERMISSION_REFUSED', error: 'denied' }
   user.answers = [true, false]
   await launch(plain, { ensureVtsReady: refused }, [plain])
   expect([deeds(), outcome()]).toEqual([['ensureVtsReady', 'ensureVtsReady'], []])
 })
 
-test('whoever has gone to another page during the launch stays there', async () => {
+test('a launch does not open the control panel if the user has left the page', async () => {
   Object.assign(panel, { currentPage: 'models' })
   handleAfterLaunch.mockImplementationOnce(async ({ isWatched }) => {
     Object.assign(panel, { currentPage: 'settings' })

@@ -37,7 +37,7 @@ test.each([
   see(false)
 })
 
-test('nobody is asked about the launcher before it has been let in, and then the model is followed without a launch', async () => {
+test('VTube Studio is not polled until the plugin is allowed; then the card shows the model without a launch', async () => {
   bridge.reset({ cpGetCurrentModel: shown })
   const { watch, see, connect } = watchOfPage()
   see(true)

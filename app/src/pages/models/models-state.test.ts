@@ -104,7 +104,7 @@ test('two clicks ask for one folder, and a long scan of it does not keep the use
   expect(configService.getVtsPath()).toBe('F:\\Other')
 })
 
-test('whoever chooses a folder without VTube Studio and backs out keeps the one before', async () => {
+test('choosing a folder without VTube Studio and cancelling keeps the previous folder', async () => {
   const verdict = { valid: false, cancelled: true }
   bridge.answers = { selectVtsDir: 'E:\\Pictures', validateAndFixVtsPath: verdict, scanModelCatalog: [[a]] }
   configService.setVtsPath('D:\\VTS')
@@ -175,7 +175,7 @@ test.each([
   expect(page.seen.at(-1)).toBe(scans ? 'A' : '')
 })
 
-test('a question that the user leaves open takes nothing from the folder that he chooses meanwhile', async () => {
+test('an open question about the old folder does not change the folder that the user chooses meanwhile', async () => {
   configService.setVtsPath('D:\\VTS')
   const question = Promise.withResolvers<object>()
   const chosen = { valid: true, path: 'E:\\Other' }
@@ -199,7 +199,7 @@ test('a damaged record of the last list counts as none', () => {
   }
 })
 
-test('hundreds of icons to be drawn small keep nobody waiting', async () => {
+test('the list of models does not wait for icons that must be shrunk', async () => {
   const icon = 'X'.repeat(600_000)
   bridge.answers.scanModelCatalog = [['never', 'B'].map(name => modelEntry(name, { iconBase64: name + icon }))]
   expect(await fakePage('D:\\VTS').refreshModels()).toMatchObject({ success: true })

@@ -87,7 +87,7 @@ test('a launch or a reset that runs already keeps its progress box', async () =>
   expect(configService.isRuntimeAutostartEnabled()).toBe(true)
 })
 
-test('whoever keeps his model on stage finds everything as it was', async () => {
+test('declining the restart of VTube Studio changes nothing', async () => {
   page.mayRestart = false
   expect(await enableRuntimeAndLaunchModel()).toBeNull()
   expect([deeds(), configService.isRuntimeAutostartEnabled()]).toEqual([[], false])

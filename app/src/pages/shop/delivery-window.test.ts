@@ -10,7 +10,7 @@ vi.mock('../../utils/toast.ts')
 vi.mock('./delivery-view.ts', () => ({}))
 vi.mock('./shop-dialog.ts', () => ({}))
 
-test('a picture that fails after the download does not bring the download back, which nobody could close', () => {
+test('an image that fails after the download does not show the download again, which could not be closed', () => {
   const download = { kind: 'download', isRepeated: true, progress: { percent: 99, text: '' } } as const
   const window = new DeliveryWindow({ title: '', product: { product_id: 1 }, stage: download, goTo: () => {} })
   window.replace(download, download)

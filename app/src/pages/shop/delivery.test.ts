@@ -107,7 +107,7 @@ test('a payment is asked for 180 times, then each minute: who has paid late gets
   expect(stages()).toEqual(['pending', 'expired', 'success', 'download', 'delivered'])
 })
 
-test('whoever leaves before the payment is seen finds the model in the shop', async () => {
+test('a payment that is confirmed after the window was closed still adds the model to the shop', async () => {
   const late = Promise.withResolvers()
   findPurchases.mockResolvedValueOnce().mockImplementationOnce(rememberPurchase(301))
   bridge.answers.shopCheckPayment = late.promise
@@ -142,7 +142,7 @@ test.each([
   },
 )
 
-test('an order that was paid before the launcher was started anew ends the payment of the next one', async () => {
+test('an order that was paid before a restart of the launcher ends the payment of the next order', async () => {
   findPurchases.mockResolvedValueOnce().mockImplementationOnce(rememberPurchase(212))
   bridge.answers.shopCheckPayment = pending
   void delivery.showPaymentModal({ ...payment, order_id: 'A2' }, product, false)

@@ -162,7 +162,7 @@ test('nothing is ordered without a folder for the model', async () => {
   expect(await confirm()).toEqual(['shopInitPayment', 'pay S false'])
 })
 
-test('whoever leaves while the order is made is shown no payment', async () => {
+test('no payment is shown if the form was closed while the order was made', async () => {
   const answer = Promise.withResolvers()
   bridge.answers.shopInitPayment = answer.promise
   await confirm({ email: mail })
@@ -204,7 +204,7 @@ test('an address that is proved first still waits for the name', async () => {
   expect(form.emailStatus.text).toBe('邮箱已验证。')
 })
 
-test('an ID that is nobody’s stops the order, and so does a closed form', async () => {
+test('an unknown streamer ID stops the order, and so does a closed form', async () => {
   const blocking = { success: true, valid: false, blocking: true, message: '查无此人' }
   bridge.answers = { ...answers, verifyDouyinStreamerId: [blocking, { success: true, valid: true, blocking: false }] }
   const details = { platform: '抖音', streamerName: ' 星野小满 ', streamerId: '1', email: mail } as const

@@ -203,7 +203,7 @@ describe('a switch that VTube Studio refuses', () => {
   })
 })
 
-test('a file that somebody has deleted is named, and nothing happens on stage', async () => {
+test('a deleted background is reported, and the scene stays as it is', async () => {
   delete costs.beach
   bridge.answers.cpListBackgrounds = list()
   await tab.switchBackground('beach')
@@ -218,7 +218,7 @@ test('a background that a status leaves out, since it needs nothing, is switched
   expect([triggered(), said()]).toEqual([['key beach'], ['success cp.bgSwitched']])
 })
 
-test('nothing is set up while nobody can say what a background needs', async () => {
+test('nothing is changed while it is unknown what a background needs', async () => {
   readsStatus = false
   await tab.switchBackground('snow')
   expect([panel.applied, triggered(), said()]).toEqual([[], [], ['warning VTube Studio is busy']])

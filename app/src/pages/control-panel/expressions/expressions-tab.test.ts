@@ -223,7 +223,7 @@ test('a show asks what is on, even while the cards follow VTube Studio: a hotkey
   expect(lit()).toBe('')
 })
 
-test('a folder changes nothing while nobody can say which of its expressions are on', async () => {
+test('a folder changes nothing while it is unknown which of its expressions are on', async () => {
   panel.currentTab = 'livePresets'
   bridge.answers.cpGetExpressionState = { success: false, error: 'timed out', reason: 'connection' }
   const run = tab.runFolder(folder('ab'))

@@ -71,7 +71,7 @@ test('a key brings an item back that was taken off by hand while another tab was
   expect(onStage()).toEqual(['b'])
 })
 
-test('a key neither brings a second one nor takes one off while nobody can say what is on stage', async () => {
+test('a click neither loads nor unloads an item while it is unknown which items are loaded', async () => {
   await open(itemOf('fan.png', ['a']))
   bridge.answers.cpGetItems = { success: false, error: 'VTube Studio is busy' }
   await vi.advanceTimersByTimeAsync(60_000)

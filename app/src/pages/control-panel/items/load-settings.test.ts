@@ -85,7 +85,7 @@ test('how an item loads travels whole, and official packages change only their o
   expect(bridge.calls).toEqual([])
 })
 
-test('defaults that somebody else’s items came with do not keep out what a later share has chosen', () => {
+test('default load settings from a share do not block the settings of a later share', () => {
   const load = (name: string) => itemResourceConfig({ id: name, type: 'item', name, raw: {} })?.data.load
   const share = (given: object) => applyItemResourceConfigs([{ domain: 'items', id: 'fan.png', data: { load: given } }])
   share({ ...load('hat.png') })

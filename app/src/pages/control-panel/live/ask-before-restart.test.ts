@@ -46,7 +46,7 @@ test.each([
   expect(await mayApplyPending(panel)).toBe(!isAsked)
 })
 
-test('whoever turns the API on himself, as he was told, is not asked any longer', async () => {
+test('the question closes when the user turns on the plugin API in VTube Studio', async () => {
   const listen = vi.spyOn(apiService, 'onVtsChange').mockImplementation(() => {})
   bridge.reset({ cpGetCurrentModel: silent, checkVtsRunning: program(true) })
   await askBeforeRestart('pluginApi')

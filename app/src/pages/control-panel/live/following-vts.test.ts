@@ -74,7 +74,7 @@ describe('the panel opens', () => {
     ])
   })
 
-  test('on the models while nobody is on stage, which is no fault', async () => {
+  test('on the models tab, without an error, while no model is loaded', async () => {
     bridge.reset({ ...calm, cpGetHotkeys: noModel, cpGetCurrentModel: noModel })
     await panel.entry.enter()
     await vi.advanceTimersByTimeAsync(30_000)
@@ -136,7 +136,7 @@ describe('VTube Studio', () => {
     ])
   })
 
-  test('loses its model: nobody claims any more that viewers see it', async () => {
+  test('unloads its model: the panel no longer shows it as live', async () => {
     await openOn('inky')
     bridge.answers.cpGetCurrentModel = [noModel, hotkeysOf('inky')]
     await vi.advanceTimersByTimeAsync(10_000)
@@ -188,7 +188,7 @@ describe('VTube Studio', () => {
     expect(panel.recovery.isRunning).toBe(false)
   })
 
-  test('is back, and the panel with it, even if nobody can tell whether there are encrypted models', async () => {
+  test('is back, and the panel with it, even if the state of the encrypted models can’t be read', async () => {
     await openOn('inky')
     Object.assign(bridge.answers, {
       encryptedRuntimeStatus: { success: false, error: 'Access denied' },
@@ -208,7 +208,7 @@ describe('VTube Studio', () => {
     expect(news()).toEqual([])
   })
 
-  test('is not taken for lost while the model is loaded anew for us', async () => {
+  test('does not count as lost while the launcher reloads the model', async () => {
     await openOn('inky')
     for (const _apply of ['this one', 'the next']) panel.guard.begin()
     bridge.answers.cpGetCurrentModel = noConnection
@@ -229,7 +229,7 @@ describe('VTube Studio', () => {
     }
   })
 
-  test('is closed right after it has loaded the model anew: within the period nothing claims to be on stage', async () => {
+  test('is closed right after a reload of the model: 10 s later nothing is shown as live', async () => {
     await openOn('inky')
     bridge.answers.cpGetHotkeys = { ...hotkeysOf('inky'), hotkeys: [{ hotkeyID: 'wink', active: true }] }
     await panel.context.refreshModelContext()
@@ -242,7 +242,7 @@ describe('VTube Studio', () => {
     expect(news('lost')).toEqual(['lost expressions', 'lost models'])
   })
 
-  test('misses one refresh right after it has loaded the model anew: the panel uncovers its cards by itself', async () => {
+  test('misses one refresh right after a reload of the model: the panel shows its cards again by itself', async () => {
     await openOn('inky')
     panel.guard.begin()
     panel.guard.end()
@@ -252,7 +252,7 @@ describe('VTube Studio', () => {
     expect(news('error', 'draw')).toEqual([`error ${noConnection.error}`, 'draw expressions'])
   })
 
-  test('tells of another model, or of none: nobody has to wait for the next look', async () => {
+  test('reports another model or none: the panel follows before its next poll', async () => {
     await openOn('inky')
     bridge.answers.cpGetCurrentModel = noModel
     panel.monitor.handleVtsChange({ isConnected: true })

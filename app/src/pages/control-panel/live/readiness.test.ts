@@ -134,7 +134,7 @@ test.each([true, false])('a VTube Studio that lets nobody in restarts only when 
   expect(listener.failed).toHaveBeenCalledTimes(agrees ? 0 : 1)
 })
 
-test('whoever does not want to wait for VTube Studio goes on at once and hears no more of it', async () => {
+test('cancelling the wait for VTube Studio takes effect at once, and no message follows', async () => {
   const answer = Promise.withResolvers()
   bridge.reset({ checkVtsRunning: closed, ensureVtsReady: answer.promise })
   const listener = listenerOf()

@@ -113,7 +113,7 @@ test('a clicked preset shows that it is on its way before VTube Studio answers',
   expect(drawn.at(-1)).toBe('')
 })
 
-test('nobody is told that effects are off when VTube Studio no longer answers', () => {
+test('no message says that effects are off when VTube Studio no longer answers', () => {
   const drawn: boolean[] = []
   const effects = new EffectController(() => drawn.push(effects.isKnown))
   effects.show({ activePreset: 'Rain', activeEffectCount: 1 })

@@ -245,7 +245,7 @@ test('imported workflows join folders of the same name, below what the user has'
   expect(list).toEqual([['New', 'two'], ['show', 'mine', 'one'], 'three'])
 })
 
-test('whoever wants to share something is asked what, also while VTube Studio is silent', async () => {
+test('the choice of what to share opens within a second even if VTube Studio does not answer', async () => {
   const models = { _hasFetched: false, _fetchModels: () => new Promise<void>(() => {}) }
   const begin = performance.now()
   await readModelKindsBriefly({ getTab: () => models as never })

@@ -108,7 +108,7 @@ test.each<[string, object, string]>([
   expect(told()).toEqual([expect.stringContaining(text)])
 })
 
-test('whoever wanted to enter an order, and then did not, is told nothing', async () => {
+test('cancelling the entry of an order number shows no message', async () => {
   bridge.answers.getUserInfo = { ...userInfo, characters: {} }
   expect(await showDownloadAuthDialog({ isEnteredByHand: true })).toBeUndefined()
   expect(told()).toEqual([])

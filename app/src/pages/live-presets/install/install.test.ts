@@ -118,7 +118,7 @@ test('an encrypted background is sent again when VTube Studio shows another file
   expect(await isSent('a1')).toBe(true)
 })
 
-test('lists are read anew only when something in them has changed', async () => {
+test('lists are read again only if an asset was missing from them', async () => {
   const path = assetOf('items', 'hat.png').resolvedPayloadPath
   const told = { source_path: path, success: true, fileName: 'hat.png', wasThere: true }
   bridge.answers.cpImportAssets = { success: true, results: [told] }

@@ -79,7 +79,7 @@ function check(status: ModelConfigReloadStatus, applied: object = { success: tru
   return readiness.ensureLivePresetBackgroundsReady(presetOf([assetOf('backgrounds', 'sky')]), [], workflow)
 }
 
-test('nothing is loaded anew for a model that has all it needs, and nobody is asked before a mere reload', async () => {
+test('a model that has all it needs is not reloaded, and a reload without a restart asks no question', async () => {
   expect([await check(cleanStatus), ...bridge.journal]).toEqual([true])
   expect([await check(pending('reload')), ...bridge.journal, user.questions]).toEqual([true, 'applies', 0])
 })

@@ -6,7 +6,7 @@ import { normalizedScript } from '../../control-panel/workflow/normalize.ts'
 import { presetOf } from '../fake-presets.ts'
 import { prepareWorkflowForRuntime } from './runtime-workflow.ts'
 
-test('a preset blows with its own wind, whatever its user has set for his shows', () => {
+test('a preset uses its own wind settings, not the user’s', () => {
   const wind = { domain: 'physicsWind', id: 'physics_wind', data: { baseWind: -20, maxGroups: 4 } }
   const steps = ['physics_wind', 'wind_strong', 'unknown'].map(targetId => ({ type: 'physicsWind', targetId }))
   const workflow = normalizedScript({ steps })

@@ -115,7 +115,7 @@ test('settings of any origin are brought into their limits', () => {
   })
 })
 
-test('defaults are nobody’s choice, wherever they came from', () => {
+test('wind settings that equal the defaults do not count as set', () => {
   expect(wind.isSet).toBe(false)
   wind.save({ ...CP_PHYSICS_WIND_DEFAULT, type: 'physicsWind' })
   expect(wind.isSet).toBe(false)

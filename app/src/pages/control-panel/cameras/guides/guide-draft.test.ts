@@ -9,7 +9,7 @@ await vi.hoisted(() => import('../../../../services/fake-bridge.ts'))
 const half = 'official:half_body'
 const usual = { x: 50, y: 112, scale: 80 }
 
-test('a framing names only what its creator has not named himself, and brings its own place of the figure', () => {
+test('a framing fills in only missing names, and sets the position of the figure', () => {
   const typed: GuideDraft = { ...blankDraft, i18n: { nameI18n: { 'en-US': 'Mine', 'ja-JP': ' ' }, hintI18n: {} } }
   const { i18n, guidePose } = withGuide(withGuide(typed, half), 'official:full_body')
   expect(i18n.nameI18n).toEqual({ 'en-US': 'Mine', 'ja-JP': '全身', 'zh-CN': '全身镜头' })
@@ -45,7 +45,7 @@ test.each([
   expect(draft).toMatchObject({ officialGuideKey, guidePose: normalizedPose(guidePose) })
 })
 
-test('what is stored: nothing for other users, a framing of his own, an official one', () => {
+test('stores no framing, the creator’s own or an official one', () => {
   expect(guidePatch({})).toEqual({ meta: { cameraGuideNamesExplicit: false } })
 
   const nameI18n = { 'zh-CN': 'Far' }

@@ -57,7 +57,7 @@ test('what was said first counts, also when it was "nothing"; members of package
   })
 })
 
-test('a step names its model where nobody else does', () => {
+test('a step’s model name is used where its configuration has none', () => {
   const step = { params: { itemSceneConfig: config }, meta: { targetModelID: 'inky', targetModelName: 'Inky' } }
   expect(protocol.fromStep(step, { targetModelID: 'nimbus' })).toMatchObject({
     targetModelID: 'nimbus',

@@ -69,7 +69,7 @@ test('the next version goes on where the last one ended', () => {
   expect(texts).toMatchObject({ version: '2.3.5', title: 'My Show', coverPath: 'D:\\a.png', folderName: 'Old' })
 })
 
-test('an installed package raises the version, unless somebody has typed one', () => {
+test('an installed package raises the version, unless the creator has typed one', () => {
   const list = { packages: [{ packageId: 'intro_package', version: '1.4.0' }] }
   const [untouched, typed, remembered] = [formWith(), formWith(), formWith({ version: '3.0.0' })]
   typed.texts.version = '9.0.0'
@@ -77,7 +77,7 @@ test('an installed package raises the version, unless somebody has typed one', (
   expect([untouched, typed, remembered].map(({ texts }) => texts.version)).toEqual(['1.4.1', '9.0.0', '3.0.1'])
 })
 
-test('the id of the package follows its title until somebody types one, and never that of an account', () => {
+test('the package’s id follows its title until the creator types an id, and an account’s id never changes', () => {
   const form = formWith()
   form.setTitle('Big Show')
   expect(form.texts.packageId).toBe('big_show_package')

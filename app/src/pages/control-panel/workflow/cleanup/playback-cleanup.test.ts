@@ -102,7 +102,7 @@ test('lighting that the stopped show is still changing is turned off after that'
   expect(lighting).toHaveBeenCalledTimes(2)
 })
 
-test('nobody is asked about items that are only fading out', async () => {
+test('the user is not asked about items that are only fading out', async () => {
   await cleanup.run()
   const fading = { success: true, items: [{ instances: [{ instanceID: 'a' }] }], itemsInSceneCount: 1 }
   bridge.answers.cpGetItems = fading

@@ -26,7 +26,7 @@ test('the list leaves room for the rest, whatever the window', () => {
   expect([boundedSplit(-1), boundedSplit(2)]).toEqual([0.2, 0.85])
 })
 
-test('tells what must be loaded anew before a workflow can run, also when its steps do not know it', () => {
+test('says which reload a workflow needs before it can run, even if its steps are not marked', () => {
   const host = fakeStage()
   const step = { type: 'background', moduleId: 'backgrounds', requireReload: true }
   const item = { ...step, type: 'item', moduleId: 'items' }

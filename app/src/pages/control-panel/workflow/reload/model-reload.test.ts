@@ -87,7 +87,7 @@ test('where nothing waits any more the marks go without a reload', async () => {
   expect(host.cp.applyUnifiedModelConfigReload).not.toHaveBeenCalled()
 })
 
-test('while nobody knows what the model needs, the marks stay: a run begins, and a click on Reload gets the reason', async () => {
+test('while it is unknown whether the model needs a reload, steps stay marked, a run begins, and Reload shows the reason', async () => {
   host.status = { ...cleanStatus, success: false, error: 'VTube Studio is silent' } as never
   expect([await run(true), flags(), shownMessages()]).toEqual([true, [true, true], []])
   expect([await run(false), flags()]).toEqual([false, [true, true]])

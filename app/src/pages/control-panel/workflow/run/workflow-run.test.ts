@@ -177,7 +177,7 @@ test('an expression that has waited comes with the hotkeys of its model, however
   expect(smiledAt).toBeLessThan(3000)
 })
 
-test('a show that was stopped behind its end begins anew', async () => {
+test('a show that was stopped after its last step starts from the beginning', async () => {
   const script = store('expression on 0 {"durationMs":1000}', 'model slow 0')
   host.durations.set('slow', 5000)
   void play()
