@@ -46,28 +46,6 @@ test('a show blushes at its times again after VTube Studio was silent, had a win
   await eventually(toasts).toContainEqual(expect.stringMatching(/^\d+ of \d+ steps had no effect/))
 })
 
-test('a show that was playing when the launcher closed goes on from there in the next one', async () => {
-  const targetId = await page(`controlPanelPage.hotkeys.find(({ name }) => name === 'Tears').hotkeyID`)
-  const tears = { moduleId: 'expressions', type: 'expression', targetId, durationMs: 500 }
-  const mug = { moduleId: 'items', type: 'item', targetId: 'mug.png', startMs: 0 }
-  await store('Evening', [mug, { ...tears, startMs: 100 }, { ...tears, startMs: 20_000 }])
-  const isSeen = async () => [(await vts.state()).model?.expressions['tears.exp3.json'], ...(await items())]
-  await page(`void controlPanelPage.getTab('workflow')._runScript()`)
-  await eventually(isSeen).toEqual([true, 'mug.png'])
-
-  await reloadPage(launcher)
-  await openPanel('workflow')
-  await eventually(() => page(`controlPanelPage.hotkeys.length > 0`)).toBe(true)
-  vts.clearLists()
-  await page(`void controlPanelPage.getTab('workflow')._runScript()`)
-  await eventually(() => page(`controlPanelPage.getTab('workflow')._run?.isPlaying`)).toBe(true)
-  await new Promise(resolve => setTimeout(resolve, 1000))
-  expect(await isSeen()).toEqual([true, 'mug.png'])
-  expect([...vts.requests('HotkeyTriggerRequest'), ...vts.requests('ItemUnloadRequest')]).toEqual([])
-  await page(`controlPanelPage.getTab('workflow')._stopRun()`)
-  await page(`Promise.all([apiService.cpDeactivateAllExpressions(), apiService.cpUnloadAllItems()])`)
-})
-
 test("yesterday's light goes with one click on a launcher whose panel was never opened", async () => {
   await page(`(async () => {
     const color = { r: 1, g: 0.5, b: 0 }

@@ -21,8 +21,9 @@ export function refuseRemoteReferences(file: string, content: string): void {
 function hasRemoteReference(content: string): boolean {
   let isFound = false
   try {
-    JSON.parse(content.replace(/^\uFEFF/, ''), (_member, value) => {
-      isFound ||= typeof value === 'string' && isRemote(value)
+    JSON.parse(content.replace(/^\uFEFF/, ''), (member, value) => {
+      // Hotkeys can have any name
+      isFound ||= member !== 'Name' && typeof value === 'string' && isRemote(value)
       return value
     })
   } catch (error) {

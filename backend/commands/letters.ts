@@ -66,7 +66,12 @@ const streamerCheck = v.object({
 })
 
 export const checkAuthStatus = serviceCommand<LetterState>(({ args }) => {
-  const state = v.object({ can_download: flag, is_auth: statusCode, is_allowed: statusCode, message: maybeText })
+  const state = v.pipe(
+    v.object({ can_download: flag, is_auth: statusCode, is_allowed: statusCode, message: maybeText }),
+    v.check(({ can_download, is_auth, is_allowed }) =>
+      [can_download, is_auth, is_allowed].some(known => known !== undefined),
+    ),
+  )
   return post('state', textsOf(args, ['order_id', 'character']), state)
 })
 

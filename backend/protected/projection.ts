@@ -190,6 +190,8 @@ async function unsealTo({ sealed }: ProtectedAsset, target: string): Promise<voi
   try {
     await unsealPayload(sealed, aside)
     const isFolder = isSealedFolder(sealed)
+    // A process that was killed while it unpacked can have left files there
+    await removeWithRetry(unpacked)
     if (isFolder) await unpackArchive(aside, unpacked, isModelOrItemFile)
     await removeWithRetry(target)
     await renameWithRetry(isFolder ? await innerFolder(unpacked) : aside, target)

@@ -511,7 +511,7 @@ test('a scene whose items are missing comes in once, however often it is importe
   expect(belongings()).toEqual(before)
 })
 
-test('a preset that unpacks to more than anybody could read is refused before it is read', async () => {
+test('a preset that unpacks to more than 16 MB is refused before it is read', async () => {
   forge([{ files: ['assets/0/a.effects.json'], domain: 'effects' }], { content: Buffer.alloc(17 * 1024 ** 2, '[') })
   expect(await take()).toMatchObject({ success: false, error: expect.stringContaining('too large') })
 })

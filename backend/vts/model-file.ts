@@ -47,7 +47,7 @@ export async function readFileOnStage(modelsFolder: string, model: KnownModel): 
   }
 }
 
-/** As `readFileOnStage`, but throws when the model has no file. */
+/** Like `readFileOnStage`, but throws when the model has no file. */
 export async function requireModelFile(modelsFolder: string, model: KnownModel): Promise<ModelConfigFile> {
   const file = await readFileOnStage(modelsFolder, model)
   if (file) return file

@@ -61,7 +61,7 @@ function confirmationIn(before: PageReading, now: PageReading): string {
   if (!isSamePage(before, now)) return ''
   const words = /提交成功|报备成功|已成功提交/
   const isDenial = (line: string) => /失败|未|不|无法|勿|重复|再试|[过功]后/.test(line)
-  const mayBeOld = (line: string) => /您.*已|已有|(提交|报备)过|审核中/.test(line)
+  const mayBeOld = (line: string) => /您.*已|已有|(提交|报备)过/.test(line)
   const isConfirmation = (line: string) => words.test(line) && !isDenial(line) && !mayBeOld(line)
   return now.results.find(line => !before.results.includes(line) && isConfirmation(line)) ?? ''
 }

@@ -52,7 +52,7 @@ afterAll(async () => {
 beforeEach(async () => {
   rmSync(installation, { recursive: true, force: true })
   rmSync(path.join(wine.applicationData, 'TavrinLauncher'), { recursive: true, force: true })
-  const keys = [launcherKey, `Software\\${appId}`, `${uninstallKey}\\${appId}`]
+  const keys = [launcherKey, products.cn.launcherKey, `Software\\${appId}`, `${uninstallKey}\\${appId}`]
   await wine.writeRegistry(Object.fromEntries([...keys.map(key => [key, null]), [vtsKey, { Path: 'D:\\' }]]))
   setDriver({ library: '2.3.1.1000', driver: '2.3.1.1000' })
 })
@@ -246,7 +246,9 @@ test('an update follows a program that its user has moved', async () => {
   rmSync(installation, { recursive: true })
   rmSync(path.join(moved, 'node_modules', 'native.node'))
   // The launcher registers itself at each start
-  await wine.writeRegistry({ [launcherKey]: { ExePath: wine.pathOf(path.join(moved, `${productName}.exe`)) } })
+  await wine.writeRegistry({
+    [products.cn.launcherKey]: { ExePath: wine.pathOf(path.join(moved, `${productName}.exe`)) },
+  })
   expect((await install(installers.usual, {})).exitCode).toBe(0)
   expect([existsSync(installation), existsSync(path.join(moved, 'node_modules', 'native.node'))]).toEqual([false, true])
 })

@@ -6,7 +6,7 @@ import { iconFile } from './application.ts'
 import { runTool } from './files.ts'
 import { writeFileLists } from './installed-files.ts'
 import { createInstallerNsh, scriptFolder } from './installer-template.ts'
-import type { Product } from './products.ts'
+import { type Product, products } from './products.ts'
 import { installerOf, pathsIn, versionOf, type Workshop } from './workshop.ts'
 
 type Definitions = Readonly<Record<string, string>>
@@ -50,6 +50,8 @@ async function compile(product: Product, { root, compression }: Workshop, defini
     PRODUCT_NAME: product.productName,
     APP_ID: product.appId,
     LAUNCHER_KEY: product.launcherKey,
+    // The launchers of both editions write their path to this key at each start
+    LAST_LAUNCHER_KEY: products.cn.launcherKey,
     VERSION: versionOf(root),
     COMPRESSION: compression,
     ICON: iconFile,

@@ -226,6 +226,3 @@ export class Stage {
 }
 
 export const stage = new Stage()
-// When the launcher closes, its show stops like after a click on Stop, so that the next launcher can continue it. The
-// capture phase comes before the listeners that send the last changes to the settings file
-globalThis.addEventListener?.('beforeunload', () => stage.stop(), { capture: true })

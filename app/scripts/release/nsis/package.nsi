@@ -180,7 +180,7 @@ FunctionEnd
 ; Proposes the folder of the launcher that ran last, if the user has moved it there from the registered folder.
 Function findMovedProgram
   ReadRegStr $0 HKCU "${INSTALL_REGISTRY_KEY}" "InstallLocation"
-  ReadRegStr $1 HKCU "${LAUNCHER_KEY}" "ExePath"
+  ReadRegStr $1 HKCU "${LAST_LAUNCHER_KEY}" "ExePath"
   ${GetParent} $1 $1
   ${GetFileName} $1 $2
   ${If} $INSTDIR == $0
