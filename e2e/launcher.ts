@@ -123,15 +123,16 @@ export function userOf(launcher: Launcher) {
  */
 const placeToClick = (selector: string) => `(async () => {
   let before, cover
-  // An element that has just begun to move is at the same position for two more frames, however long a busy computer
-  // takes for them
+  // On a busy computer, an animation can begin many frames after its element has got it
+  const isAnimated = ({ playState, effect }) => playState === 'running' && effect.getComputedTiming().endTime < Infinity
+  const isMoving = element => element && (element.getAnimations().some(isAnimated) || isMoving(element.parentElement))
   const threePictures = async () => {
     for (let picture = 0; picture < 3; picture += 1) await new Promise(requestAnimationFrame)
   }
   for (const end = performance.now() + 25_000; performance.now() < end; await threePictures()) {
     const element = document.querySelector(${JSON.stringify(selector)})
     // On a busy computer, a dialog begins to open long after it was added to the page
-    if (!element || element.closest('dialog:is(.dialog-overlay, .modal):not(.active)')) continue
+    if (!element || element.closest('dialog:is(.dialog-overlay, .modal):not(.active)') || isMoving(element)) continue
     element.scrollIntoView({ block: 'nearest' })
     const { x, y, width, height } = element.getBoundingClientRect()
     const place = { x: x + width / 2, y: y + height / 2 }
