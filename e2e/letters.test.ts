@@ -50,9 +50,7 @@ test('a letter is applied for, refused, mended and approved', async () => {
   await press('dialog .btn-primary')
   await sees('.toast', '申请已提交')
   await sees('.record-item', '抖音授权书审核中')
-  services.letters.refuse('ORDER-1')
-  await press('#btn-refresh-douyin')
-  await sees('.record-item', '已拒绝')
+  await decide('refuse', '已拒绝')
 
   await press('.btn-edit-auth')
   await sees('.dialog-title', '修改授权书信息')
@@ -60,18 +58,14 @@ test('a letter is applied for, refused, mended and approved', async () => {
   await user.press('Enter')
   await sees('.toast', '修改已提交')
   await sees('.record-item', '主播: 星野小满')
-  services.letters.approve('ORDER-1')
-  await press('#btn-refresh-douyin')
-  await sees('.record-item', '已通过')
+  await decide('approve', '已通过')
 
   // The service changes its mind before the download
   services.letters.refuse('ORDER-1')
   await press('.record-download')
   await sees('.toast', '授权书申请没有通过')
   await sees('.record-item', '已拒绝')
-  services.letters.approve('ORDER-1')
-  await press('#btn-refresh-douyin')
-  await sees('.record-item', '已通过')
+  await decide('approve', '已通过')
 })
 
 test('it is downloaded and filed, after the user has signed in and a first attempt has failed', async () => {
@@ -128,6 +122,13 @@ async function fillInApplication(model: number, order: string): Promise<void> {
   await fill('streamer_id', '88421706')
   await fill('mail', 'hoshino@mail.example')
   await sees('.douyin-streamer-id-status', '抖音ID 验证通过（星野小满）')
+}
+
+/** Has the service decide on the first letter, and waits until the list shows that. */
+async function decide(verdict: 'approve' | 'refuse', shown: string): Promise<void> {
+  services.letters[verdict]('ORDER-1')
+  await press('#btn-refresh-douyin')
+  await sees('.record-item', shown)
 }
 
 async function download(order: string): Promise<void> {

@@ -12,7 +12,7 @@ import { isDiskError } from '../disk-errors.ts'
 import { ActionFailure } from '../failures.ts'
 import { readChunks, writeFully } from '../large-files.ts'
 import { readableName } from './file-names.ts'
-import { listsModelParts, refuseRemoteReferences } from './remote-references.ts'
+import { listsModelParts, maxRecordBytes, refuseRemoteReferences } from './remote-references.ts'
 
 export interface ArchivedFile {
   /** Relative path with `/`. Safe to join to any folder: it has no `..` and no names that Windows forbids. */
@@ -60,7 +60,7 @@ export class Archive {
   async unpack(file: ArchivedFile, target: string, onBytes = (_bytes: number) => {}): Promise<string> {
     const entry = this.#entries.get(file.path)
     if (!entry) throw damagedArchive()
-    if (isParsedLater(file.path) && file.size > limits.recordBytes) throw tooLarge()
+    if (isParsedLater(file.path) && file.size > maxRecordBytes) throw tooLarge()
     mkdirSync(path.dirname(target), { recursive: true })
     const hash = createHash('sha256')
     const output = openSync(target, 'wx')
@@ -124,13 +124,9 @@ const limits = {
   pathLength: 1000,
   levels: 20,
   folders: 1000,
-  recordBytes: 16 * 1024 ** 2,
 }
 
-/**
- * Returns true for the records of models, effect presets and item scenes. A few kilobytes can unpack to so much JSON
- * that parsing it takes all memory.
- */
+/** Returns true for the records of models, effect presets and item scenes. */
 function isParsedLater(file: string): boolean {
   return listsModelParts(file) || /\.(effects|itemscene)\.json$/i.test(file)
 }

@@ -1,5 +1,11 @@
 import { ActionFailure } from '../failures.ts'
 
+/**
+ * Largest record of a model, effect preset or item scene. A few kilobytes can unpack to so much JSON that parsing it
+ * takes all memory.
+ */
+export const maxRecordBytes = 16 * 1024 ** 2
+
 /** Returns true for the files that list a model's parts, or the items that are pinned to the model. */
 export function listsModelParts(file: string): boolean {
   return /(\.(vtube|model3)|(^|[\\/])items_pinned_to_model)\.json$/i.test(file)

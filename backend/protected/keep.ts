@@ -4,7 +4,7 @@ import path from 'node:path'
 import { namesOnConnectedDisk, statIfThere } from '../../platform/file-lookup.ts'
 import { renameWithRetry } from '../../platform/files.ts'
 import { untilOnDisk } from '../../platform/on-disk.ts'
-import { refuseRemoteReferences } from '../archives/remote-references.ts'
+import { maxRecordBytes, refuseRemoteReferences } from '../archives/remote-references.ts'
 import { isModelOrItemFile } from '../assets/file-kinds.ts'
 import { wrongKind } from '../assets/install.ts'
 import { ActionFailure } from '../failures.ts'
@@ -69,12 +69,10 @@ export async function keepProtectedAsset(
 
 /** Checks an encrypted effect preset like a plain one. VTube Studio gets the decrypted file. */
 async function refuseRemotePreset(payload: string, fileName: string): Promise<void> {
-  if ((await stat(payload)).size > maxPresetBytes) throw wrongKind()
+  if ((await stat(payload)).size > maxRecordBytes) throw wrongKind()
   const content = decryptedText(payload)
   if (content !== null) refuseRemoteReferences(fileName, content)
 }
-
-const maxPresetBytes = 16 * 1024 ** 2
 
 function damagedAsset(name: string): ActionFailure {
   return new ActionFailure({

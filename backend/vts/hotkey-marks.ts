@@ -8,6 +8,3 @@ export type HotkeyKind = 'background' | 'overlay' | 'scene'
 export function launcherHotkeyID(kind: HotkeyKind, key: string): string {
   return launcherHotkeyPrefix + createHash('sha256').update(`${kind}:${key}`).digest('hex').slice(0, 24)
 }
-
-/** The item scene that belongs to the launcher. VTube Studio cuts such names after 22 characters. */
-export const sceneSlot = { name: 'TVR_LIVE_PRESET_ADVANC', group: 'TVR_LIVE_PRESET_RUNTIM' } as const

@@ -1,6 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import type { UnknownRecord } from '../../shared/records.ts'
-import { launcherHotkeyID, sceneSlot } from './hotkey-marks.ts'
+import { sceneSlot } from '../../shared/scene-slot.ts'
+import { launcherHotkeyID } from './hotkey-marks.ts'
 import { hotkeysOf, type WantedHotkeys, withLauncherHotkeys, withoutTriggers, withTriggers } from './hotkey-plan.ts'
 import { checkedTriggers } from './hotkey-triggers.ts'
 import { type ColorOverlayPreset, overlayOff } from './overlay-presets.ts'

@@ -1,6 +1,7 @@
 import { isLauncherHotkeyID } from '../../shared/launcher-hotkeys.ts'
 import { isRecord, recordsIn, textOf, type UnknownRecord } from '../../shared/records.ts'
-import { type HotkeyKind, launcherHotkeyID, sceneSlot } from './hotkey-marks.ts'
+import { sceneSlot } from '../../shared/scene-slot.ts'
+import { type HotkeyKind, launcherHotkeyID } from './hotkey-marks.ts'
 import type { KeyTriggers } from './hotkey-triggers.ts'
 import type { ColorOverlayPreset } from './overlay-presets.ts'
 

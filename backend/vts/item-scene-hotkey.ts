@@ -1,6 +1,7 @@
 import { textOf, type UnknownRecord } from '../../shared/records.ts'
+import { sceneSlot } from '../../shared/scene-slot.ts'
 import { hotkeysOfModel } from './current-model.ts'
-import { launcherHotkeyID, sceneSlot } from './hotkey-marks.ts'
+import { launcherHotkeyID } from './hotkey-marks.ts'
 import { hotkeysOf, targetsSceneSlot } from './hotkey-plan.ts'
 import type { Installation } from './installation.ts'
 import { readModelFile } from './model-file.ts'

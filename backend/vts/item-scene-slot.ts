@@ -3,7 +3,7 @@ import path from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { isPlainFileName } from '../../platform/files.ts'
 import { isRecord, recordsIn, textOf, type UnknownRecord } from '../../shared/records.ts'
-import { sceneSlot } from './hotkey-marks.ts'
+import { sceneSlot } from '../../shared/scene-slot.ts'
 import { isPinned, sceneVersion, unpinned } from './item-scene-template.ts'
 
 /** The content that is written to the file of the launcher's own item scene. */

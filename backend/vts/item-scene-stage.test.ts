@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { sceneSlot } from './hotkey-marks.ts'
+import { sceneSlot } from '../../shared/scene-slot.ts'
 import { changeSlot } from './item-scene-stage.ts'
 import type { Session } from './session.ts'
 

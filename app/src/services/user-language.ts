@@ -22,6 +22,11 @@ function withoutSecondLanguage(message: string): string {
   )
 }
 
+/** Joins names with the comma of the user's language. */
+export function joinedNames(names: readonly string[]): string {
+  return names.join(i18n.getLanguage() === 'en-US' ? ', ' : '、')
+}
+
 /** Returns why a request failed, as far as its answer says it. */
 export function reasonOf(answer: object): string {
   const message = 'message' in answer ? textOf(answer.message) : ''

@@ -1,5 +1,6 @@
 import { Poll } from '../../../shared/async/poll.ts'
 import { recordOf, textOf, valuesIn } from '../../../shared/records.ts'
+import { sceneSlot } from '../../../shared/scene-slot.ts'
 import { apiService } from '../services/api-service.ts'
 import { configService } from '../services/config-service.ts'
 import { readStored, removeStored, writeStored } from '../services/stored-json.ts'
@@ -18,9 +19,6 @@ interface PlayedPreset {
 
 const storageKey = 'stage_shown_preset'
 const pollMs = 5000
-
-/** VTube Studio's name for the item scene that a show has loaded. */
-const showScene = 'TVR_LIVE_PRESET_ADVANC'
 
 /**
  * Finds out after a restart of the launcher whether VTube Studio still shows the last live preset, so that the user can
@@ -95,6 +93,6 @@ async function isStillShown({ targets, hasEffects, at }: PlayedPreset): Promise<
   return (
     (hasEffects && effects.postProcessingActive && effects.activeEffectCount > 0) ||
     items.items.some(({ fileName, loadedCount }) => loadedCount > 0 && targets.includes(fileName)) ||
-    (items.scenesOnStage ?? []).some(({ name }) => name === showScene)
+    (items.scenesOnStage ?? []).some(({ name }) => name === sceneSlot.name)
   )
 }

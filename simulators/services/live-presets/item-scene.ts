@@ -1,6 +1,6 @@
-import { sceneSlot } from '../../../backend/vts/hotkey-marks.ts'
 import type { Installation } from '../../../backend/vts/installation.ts'
 import { readSavedScenes, type SavedScene } from '../../../backend/vts/item-scene-library.ts'
+import { sceneSlot } from '../../../shared/scene-slot.ts'
 import type { AssetDraft, StepDraft } from './package-draft.ts'
 
 /** Returns a step that shows a saved item scene, and the files of that scene. */

@@ -3,6 +3,7 @@ import { showChoices } from '../../components/choice-dialog.ts'
 import { features } from '../../config/features.ts'
 import { apiService } from '../../services/api-service.ts'
 import { i18n } from '../../services/i18n.ts'
+import { joinedNames } from '../../services/user-language.ts'
 import { showError, showSuccess, showWarning } from '../../utils/toast.ts'
 import { isDamageCode } from './launch-decisions.ts'
 import type { LaunchPage } from './launch-page.ts'
@@ -38,8 +39,7 @@ function repairableFiles({ repairable_dat_files: listed }: UnknownRecord): Repai
 }
 
 async function userAgreesToRepair(files: readonly RepairableFile[]): Promise<boolean> {
-  const comma = i18n.getLanguage() === 'en-US' ? ', ' : '、'
-  const models = files.map(nameOf).filter(Boolean).join(comma) || String(files.length)
+  const models = joinedNames(files.map(nameOf).filter(Boolean)) || String(files.length)
   const answer = await showChoices<boolean>(() => ({
     art: 'spot-file.svg',
     title: i18n.t('models.repair.confirmTitle'),

@@ -2,6 +2,7 @@ import { html, nothing, type TemplateResult } from 'lit-html'
 import { type ClassInfo, classMap } from 'lit-html/directives/class-map.js'
 import { icon } from '../../../components/icon.ts'
 import { i18n } from '../../../services/i18n.ts'
+import { joinedNames } from '../../../services/user-language.ts'
 import type { Folder } from '../folder-store.ts'
 import type { CardRef } from './card-kind.ts'
 import type { CardView, GridPosition } from './card-rows.ts'
@@ -95,10 +96,9 @@ export function folderBadge(section: CardSection): TemplateResult | typeof nothi
   if (section.section !== 'assets' || section.folders.length === 0) return nothing
   const names = section.folders.map(({ name }) => name)
   const more = names.length > 2 ? ` +${names.length - 2}` : ''
-  const comma = i18n.getLanguage() === 'en-US' ? ', ' : '、'
-  const title = i18n.t('cp.folder.belongsTo', { name: names.join(comma) })
+  const title = i18n.t('cp.folder.belongsTo', { name: joinedNames(names) })
   return html`
-    <div class="cp-card-folders" title=${title}>${icon('folder', '📁')}<span>${names.slice(0, 2).join(comma)}${more}</span></div>
+    <div class="cp-card-folders" title=${title}>${icon('folder', '📁')}<span>${joinedNames(names.slice(0, 2))}${more}</span></div>
   `
 }
 

@@ -35,7 +35,8 @@ export function presetsWithShortcut(
   presets: readonly LivePresetSummary[],
   pressed: Combination,
 ): readonly LivePresetSummary[] {
-  return presets.filter(preset => WorkflowShortcutSupport.matchesEvent(shortcutFor(preset), pressed))
+  const ids = presetIdsWithShortcut(pressed)
+  return presets.filter(({ livePresetId }) => ids.includes(livePresetId))
 }
 
 /** Also returns the ids of presets that are no longer installed. */

@@ -68,8 +68,8 @@ export async function moveModel(
   const before = (await earlier) ?? []
   // Keep what the user or a workflow has turned on or off during the move
   const added = move.expressions.filter(file => !before.includes(file))
-  const restoring = !stop.aborted && before.length > 0 ? expressions.remove(added) : null
-  if (isThere) await restoring
+  const removing = !stop.aborted && before.length > 0 ? expressions.remove(added) : null
+  if (isThere) await removing
   return { answer: seen(answer) }
 }
 

@@ -1,11 +1,5 @@
 import { isRecord, trimmedText, type UnknownRecord } from '../../../../../../shared/records.ts'
 
-/**
- * Name and group of the launcher's scene in VTube Studio, through which all item scenes are shown. They are cut off
- * because VTube Studio truncates longer names.
- */
-export const runtimeSlot = { name: 'TVR_LIVE_PRESET_ADVANC', group: 'TVR_LIVE_PRESET_RUNTIM' } as const
-
 const schema = 'tvr_vts_item_scene_template_v1'
 
 /** An item scene that the backend has converted from VTube Studio's file, without anything specific to one computer. */

@@ -1,5 +1,6 @@
 import { isRecord, recordOf, trimmedText, type UnknownRecord } from '../../../../../../shared/records.ts'
-import { isPortableTemplate, runtimeSlot } from './portable-template.ts'
+import { sceneSlot } from '../../../../../../shared/scene-slot.ts'
+import { isPortableTemplate } from './portable-template.ts'
 import { type SceneVerdict, verdictOf } from './scene-verdict.ts'
 
 /** An item scene in the form that the backend accepts. Unknown members are kept. */
@@ -61,8 +62,8 @@ export const ItemSceneConfigProtocol = {
       includeModelSpecific: member('includeModelSpecific', true) !== false,
       targetModelID: text('targetModelID'),
       targetModelName: text('targetModelName'),
-      runtimeSceneName: text('runtimeSceneName', runtimeSlot.name),
-      runtimeSceneGroup: text('runtimeSceneGroup', runtimeSlot.group),
+      runtimeSceneName: text('runtimeSceneName', sceneSlot.name),
+      runtimeSceneGroup: text('runtimeSceneGroup', sceneSlot.group),
       optionalCapability: text('optionalCapability', sceneCapability),
       allowSourceRelativeBindings: member('allowSourceRelativeBindings', isOlderPair) === true,
       itemOverrides: firstRecord(given?.itemOverrides, own.itemOverrides, other.itemOverrides),

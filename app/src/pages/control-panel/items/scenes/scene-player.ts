@@ -1,6 +1,7 @@
 import { ExclusiveGate } from '../../../../../../shared/async/exclusive-gate.ts'
 import type { UnknownRecord } from '../../../../../../shared/records.ts'
 import { errorText } from '../../../../../../shared/results.ts'
+import { sceneSlot } from '../../../../../../shared/scene-slot.ts'
 import type { ItemSceneRecord, SceneOnStage } from '../../../../../bridge/control-panel.ts'
 import { apiService } from '../../../../services/api-service.ts'
 import { readStored, writeStored } from '../../../../services/stored-json.ts'
@@ -8,7 +9,6 @@ import { showWarning } from '../../../../utils/toast.ts'
 import { askBeforeRestart } from '../../live/ask-before-restart.ts'
 import { restartsVts } from '../../live/reload-status-rules.ts'
 import type { Panel } from '../../panel.ts'
-import { runtimeSlot } from './portable-template.ts'
 import { type ItemSceneConfig, ItemSceneConfigProtocol, sceneCapability } from './scene-config.ts'
 import { type SceneOutcome, warningAbout } from './scene-outcome.ts'
 
@@ -74,7 +74,7 @@ export class ScenePlayer {
   /** Returns the layers of a saved scene that viewers see, whether the launcher or the user has loaded it. */
   layersOnStage({ sceneKey, name }: ItemSceneRecord, onStage: readonly SceneOnStage[]): readonly string[] {
     const isMeant = (scene: SceneOnStage) =>
-      scene.name === name || (scene.name === runtimeSlot.name && sceneKey === this.#loadedId)
+      scene.name === name || (scene.name === sceneSlot.name && sceneKey === this.#loadedId)
     return onStage.filter(isMeant).flatMap(({ instanceIDs }) => instanceIDs)
   }
 

@@ -1,5 +1,6 @@
 import { isRecord, recordOf, trimmedText, type UnknownRecord, valuesIn } from '../../../../../../shared/records.ts'
-import { isPortableTemplate, runtimeSlot } from './portable-template.ts'
+import { sceneSlot } from '../../../../../../shared/scene-slot.ts'
+import { isPortableTemplate } from './portable-template.ts'
 
 export interface SceneVerdict {
   readonly valid: boolean
@@ -52,7 +53,7 @@ const checks: readonly (readonly [reason: string, isMet: (parts: Parts) => boole
   ],
   [
     'Item Scene 必须使用启动器固定运行槽',
-    ({ given }) => given.runtimeSceneName === runtimeSlot.name && given.runtimeSceneGroup === runtimeSlot.group,
+    ({ given }) => given.runtimeSceneName === sceneSlot.name && given.runtimeSceneGroup === sceneSlot.group,
   ],
   ['挂件位置校准与当前 Item Scene 不匹配', ({ overrides, template }) => !overrides || belongsTo(template, overrides)],
   [

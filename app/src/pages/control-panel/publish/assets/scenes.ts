@@ -5,8 +5,8 @@ import {
   recordOf,
   type UnknownRecord,
 } from '../../../../../../shared/records.ts'
+import { sceneSlot } from '../../../../../../shared/scene-slot.ts'
 import { plainCopy } from '../../../../services/stored-record.ts'
-import { runtimeSlot } from '../../items/scenes/portable-template.ts'
 import { type ItemSceneConfig, ItemSceneConfigProtocol } from '../../items/scenes/scene-config.ts'
 import { livePresetAssetId } from '../ids/asset-ids.ts'
 import { itemSceneDependencyDomain } from '../ids/domains.ts'
@@ -100,8 +100,8 @@ function portableScene(scene: ItemSceneConfig, templateSha256: string, parts: re
       runtimeFileName,
       entry,
     })),
-    runtimeSceneName: runtimeSlot.name,
-    runtimeSceneGroup: runtimeSlot.group,
+    runtimeSceneName: sceneSlot.name,
+    runtimeSceneGroup: sceneSlot.group,
     optionalCapability,
     targetModelID,
     targetModelName,
