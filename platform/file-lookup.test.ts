@@ -65,3 +65,19 @@ test('a folder that was deleted is empty; one on a disk that is away throws', as
   await expect(namesOnConnectedDisk(link)).rejects.toThrow('ENOENT')
   await expect(statOnConnectedDisk(path.join(link, 'hat.png'))).rejects.toThrow('ENOENT')
 })
+
+test('a file that was refused for a whole second is not waited for again soon', async () => {
+  const refuse = (file: string) => async () => {
+    throw Object.assign(new Error('No'), { code: 'EACCES', path: file })
+  }
+  const waitFor = async (file: string) => {
+    vi.mocked(readFile).mockImplementation(refuse(file))
+    const startedAt = Date.now()
+    await expect(readIfThere(file)).rejects.toThrow('No')
+    return Date.now() - startedAt
+  }
+  expect(await waitFor('locked.json')).toBeGreaterThan(900)
+  expect(await waitFor('locked.json')).toBeLessThan(500)
+  expect(await waitFor('other.json')).toBeGreaterThan(900)
+  vi.mocked(readFile).mockRestore()
+})

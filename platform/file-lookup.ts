@@ -163,11 +163,29 @@ async function untilAllowed<Found>(access: () => Promise<Found>): Promise<Found>
     try {
       return await access()
     } catch (error) {
-      if (!isRefusal(error) || Date.now() - startedAt > maxRefusalMs) throw error
+      if (!mayRetry(error, startedAt)) throw error
       await delay(20)
     }
   }
 }
+
+/**
+ * True while a refusal may still pass. A path that was refused for the whole time isn't waited for again soon, so that a
+ * file without permissions doesn't slow down every listing.
+ */
+function mayRetry(error: unknown, startedAt: number): boolean {
+  if (!isRefusal(error)) return false
+  const { path: refusedPath = '' } = error as NodeJS.ErrnoException
+  const now = Date.now()
+  if (now < (refusedUntil.get(refusedPath) ?? 0)) return false
+  refusedUntil.delete(refusedPath)
+  if (now - startedAt <= maxRefusalMs) return true
+  if (refusedPath) refusedUntil.set(refusedPath, now + refusalCacheMs)
+  return false
+}
+/** Until when a path counts as refused without another wait. */
+const refusedUntil = new Map<string, number>()
+const refusalCacheMs = 10_000
 
 function unlessMissingSync<Found, None>(access: () => Found, none: None): Found | None {
   try {
@@ -188,7 +206,7 @@ export function untilAllowedSync<Found>(access: () => Found): Found {
     try {
       return access()
     } catch (error) {
-      if (!isRefusal(error) || Date.now() - startedAt > maxRefusalMs) throw error
+      if (!mayRetry(error, startedAt)) throw error
       Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 20)
     }
   }

@@ -1,4 +1,4 @@
-import { isThereSync } from '../../platform/file-lookup.ts'
+import { existsIfReadable } from '../../platform/file-lookup.ts'
 import { replaceFileIf, replaceFileSync } from '../../platform/files.ts'
 import { ExclusiveGate } from '../../shared/async/exclusive-gate.ts'
 import { type Change, withChanges } from '../../shared/record-changes.ts'
@@ -133,10 +133,13 @@ export class RecordFile {
     attempt(() => this.#journal.write())
   }
 
-  /** Copies the file before it is replaced. If another program has removed it, the copy is made from memory. */
+  /**
+   * Copies the file before it is replaced. If another program has removed or locked it, the copy is made from memory:
+   * this thread may not wait for the file.
+   */
   #keepCopy(): void {
     if (!this.#written) return
-    if (isThereSync(this.#file)) keepCopy(this.#file)
+    if (existsIfReadable(this.#file)) keepCopy(this.#file)
     else this.#journal.noteState(renewCopy(this.#file, this.#written))
   }
 
