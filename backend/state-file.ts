@@ -40,8 +40,9 @@ export async function changeStateFile(name: string, change: (stored: unknown) =>
     const content = next === null ? null : JSON.stringify(next, null, 2)
     // Delete the copy first: it would restore a missing file
     if (content === null) for (const obsolete of [copyOf(file), file]) await rm(obsolete, { force: true })
-    else if (content !== text) await replaceFile(copyOf(file), content)
-    return { content: content === text ? null : content, result: undefined }
+    if (content === null || content === text) return { content: null, result: undefined }
+    // The file is written already, so that a virus scanner holds both at the same time
+    return { content, result: undefined, beforehand: () => replaceFile(copyOf(file), content) }
   })
 }
 

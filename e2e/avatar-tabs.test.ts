@@ -49,6 +49,17 @@ test('where VTube Studio refuses, is silent or gone, the card goes dark again an
   }).toEqual(['angry.exp3.json'])
 })
 
+test('Escape can be a key also where the guide after a launch asks for it', async () => {
+  await page(`void globalModelOnboarding.handleAfterLaunch({ sourceType: 'encrypted' })`)
+  await eventually(() => page(`document.querySelector('.hotkey .btn-primary') !== null`)).toBe(true)
+  await user.clickOn('.hotkey .btn-primary')
+  await user.clickOn('#cp-key-1')
+  await user.press('Escape')
+  expect(await page(`document.querySelector('#cp-key-1').value`)).toBe('Esc')
+  await user.clickOn('.cp-dialog-btn.cancel')
+  await user.clickOn('.dialog-guide .btn-ghost')
+})
+
 test('new keys come with a reload of the model, and a folder belongs to its model', async () => {
   await user.clickOn(`${card('Angry')} [data-cp-action=edit-keys]`)
   await eventually(() => page(`document.querySelector('#cp-key-1') !== null`)).toBe(true)

@@ -20,7 +20,8 @@ beforeAll(async () => {
   launcher = await startLauncher({
     vtsRoot: vts,
     backend: backendThatKeepsFiles(),
-    env: { ...script.answerDialogs({}), LANG: 'en' },
+    // File types are named in the launcher's language, whatever the computer's is
+    env: { ...script.answerDialogs({}), LANG: 'ja_JP.UTF-8' },
   })
 })
 
@@ -284,19 +285,19 @@ test.each<[Operation, unknown[], string[]]>([
       ...several,
     ],
   ],
-  ['cpImportAssets', [{ domain: 'effects' }], ['--title=', '--file-filter=Effects | *.json *.JSON', ...several]],
-  ['cpImportShare', [], ['--title=导入分享包', '--file-filter=Share Package | *.zip *.ZIP *.json *.JSON']],
+  ['cpImportAssets', [{ domain: 'effects' }], ['--title=', '--file-filter=VTS Effects | *.json *.JSON', ...several]],
+  ['cpImportShare', [], ['--title=导入分享包', '--file-filter=Share Bundle | *.zip *.ZIP *.json *.JSON']],
   [
     'cpImportShare',
     [{ title: 'Import Workflows' }],
-    ['--title=Import Workflows', '--file-filter=Share Package | *.zip *.ZIP *.json *.JSON'],
+    ['--title=Import Workflows', '--file-filter=Share Bundle | *.zip *.ZIP *.json *.JSON'],
   ],
   [
     'cpExportShare',
     [{ defaultName: 'My: <looks>.ZIP' }],
     [
       '--title=导出分享包',
-      '--file-filter=Share Package | *.zip *.ZIP',
+      '--file-filter=Share Bundle | *.zip *.ZIP',
       '--save',
       '--confirm-overwrite',
       '--filename=My_ _looks_.ZIP.zip',

@@ -70,7 +70,7 @@ test('a letter that another drive has: the message leads to the setting, and the
   mkdirSync(place, { recursive: true })
   writeFileSync(path.join(place, 'holiday.jpg'), '')
   await launch('Yuzu')
-  await until(titleOfDialog, 'The virtual drive did not start')
+  await until(titleOfDialog, 'VFS Virtual File System Failed to Start')
   await press('Settings')
   await until(`document.activeElement.id`, 'setting-virtual-drive')
   await choose('setting-virtual-drive', 'P')

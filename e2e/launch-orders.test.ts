@@ -140,9 +140,9 @@ test('the user can leave the progress of a launch; its card brings it back, ever
   const card = (model: typeof inky) => `.model-card[data-path=${JSON.stringify(model.path)}]`
   await launcher.evaluate(`document.querySelector('.btn-launch').focus()`)
   await launcher.evaluate(`void modelsPage.launchModel(${JSON.stringify(inky.path)})`)
-  await boxShows('Connecting to VTube Studio... 10%')
+  await boxShows(`${await textOf('progress.checkingVtsApi')} 10%`)
   await launcher.evaluate(`apiService.checkSlowModeStatus()`)
-  await boxShows('Making the models visible to VTube Studio... 42%')
+  await boxShows(`${await textOf('progress.creatingSymlinks')} 42%`)
   await userOf(launcher).press('Escape')
   await boxShows('')
   expect(await launcher.evaluate(`document.activeElement.matches('.btn-launch')`)).toBe(true)
@@ -154,10 +154,14 @@ test('the user can leave the progress of a launch; its card brings it back, ever
   const told = `[...document.querySelectorAll('.toast')].map(toast => toast.textContent)`
   expect(await launcher.evaluate(told)).toEqual(Array(2).fill('Inky is still loading. One moment, please.'))
   await userOf(launcher).clickOn(`${card(inky)} .btn-launch`)
-  await boxShows('Making the models visible to VTube Studio... 42%')
+  await boxShows(`${await textOf('progress.creatingSymlinks')} 42%`)
 })
 
 const slowly = { timeout: 60_000, interval: 10 }
+
+function textOf(key: string): Promise<unknown> {
+  return launcher.evaluate(`i18n.t('${key}')`)
+}
 
 async function boxShows(expected: string): Promise<void> {
   const shown = `(({ modalProgress, progressText, progressFill }) =>
@@ -168,7 +172,7 @@ async function boxShows(expected: string): Promise<void> {
 
 /** Leaves out status checks, and commands that the launcher runs by itself. */
 function launchCommands(from: number): string[] {
-  const questions = ['check-vts', 'encrypted-runtime-status']
+  const questions = ['check-vts', 'encrypted-runtime-status', 'scan-catalog']
   const own = ['runtime-mount-status', 'runtime-watchdog', 'vts-live-bridge']
   return script.starts
     .slice(from)

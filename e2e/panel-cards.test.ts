@@ -45,7 +45,7 @@ test('a list that cannot be read says why, and the button beside it tries again'
 test('a folder is made, filled and opened by keyboard alone', async () => {
   await focus('[data-cp-action=create-folder]')
   await press('Enter')
-  await eventually(() => page('document.activeElement.value')).toBe('New Folder')
+  await eventually(() => page('document.activeElement.value')).toBe('New Group')
   await user.type(' Karaoke ')
   await press('Enter')
   await eventually(cards).toContain('Karaoke')

@@ -47,6 +47,10 @@ test('a streamer exports the whole panel, then only the workflows', async () => 
   for (const name of ['panel', 'workflows']) rmSync(bundle(name), { force: true })
   copyFileSync(path.join(vts.folders.items, 'mug.png'), path.join(vts.folders.items, 'my hat.png'))
   writeSnowScene(installationAt(vts.folder))
+  const scene = path.join(vts.folders.itemScenes, 'Snowfall.itemscene.json')
+  const { Items, ...others } = JSON.parse(readFileSync(scene, 'utf8'))
+  const alerts = { ...Items[0], ItemName: 'Alerts', WebItemURL: 'https://alerts.example/a-secret-key' }
+  writeFileSync(scene, JSON.stringify({ ...others, Items: [alerts, ...Items] }))
   const song = path.join(script.folder, 'song.mp3')
   writeFileSync(song, 'la la la')
   await open('items')
@@ -65,11 +69,12 @@ test('a streamer exports the whole panel, then only the workflows', async () => 
     // The dialog waits for the list of models only briefly, and asks about models that it doesn't know
     await controlPanelPage.getTab('models')._fetchModels()
   })()`)
-  script.answerDialogs({ 导出整个中控面板: bundle('panel'), 导出工作流列表: bundle('workflows') })
+  script.answerDialogs({ 导出整个中控台: bundle('panel'), 导出工作流列表: bundle('workflows') })
   await user.clickOn('[data-cp-action=export-control-panel]')
-  await eventually(ticked).toEqual(Array(7).fill(true))
+  // The box for models is named after them, and not ticked
+  await eventually(ticked).toEqual([true, false, ...Array(6).fill(true)])
   await user.clickOn('.cp-dialog-btn.primary')
-  await eventually(toasts).toContainEqual(expect.stringMatching(/^中控面板分享包已导出，素材 \d+ 个/))
+  await eventually(toasts).toContainEqual(expect.stringMatching(/^中控台分享包已导出，素材 \d+ 个.*网页“Alerts”/s))
 
   await page(`controlPanelPage._switchTab('workflow')`)
   const exportWorkflows = async () => {

@@ -48,7 +48,21 @@ afterAll(async () => {
   await rm(userData, { recursive: true, force: true, maxRetries: 5 })
 })
 
+test('on a new computer, a buyer without an account is asked to sign in, and not to pay again', async () => {
+  services.shop.addPurchase(190, mail)
+  await user.clickOn('[data-page="store"]')
+  await openForm(190)
+  await fill('#input-email', mail)
+  await user.press('Enter')
+  await sees('#modal-purchase', '验证码已发送')
+  await fill('#input-email-code', newestCode())
+  await user.press('Enter')
+  await sees('.account-reason', `${mail} 已购买过该商品，无需再次付款。请用此邮箱登录或注册账号`)
+  await user.clickOn('#btn-account-close')
+})
+
 test('an account is made with the second code, and its forgotten password replaced', async () => {
+  const codesBefore = services.codes.sent.length
   await user.clickOn('#btn-account-entry')
   await sees('.account-modal', '登录或注册')
   await user.clickOn('#btn-account-register')
@@ -62,9 +76,9 @@ test('an account is made with the second code, and its forgotten password replac
   await user.press('Enter')
   await sees('#account-auth-message', '验证码已过期，请重新发送')
   await user.clickOn('#btn-account-register-resend', 2)
-  await vi.waitUntil(() => services.codes.sent.length === 2, patiently)
+  await vi.waitUntil(() => services.codes.sent.length === codesBefore + 2, patiently)
   await launcher.evaluate(`new Promise(resolve => setTimeout(resolve, 500))`)
-  expect(services.codes.sent).toHaveLength(2)
+  expect(services.codes.sent).toHaveLength(codesBefore + 2)
   await fill('#account-register-code', newestCode())
   await user.press('Enter')
   await sees('.account-status', mail)
@@ -120,8 +134,8 @@ test('a model at the older price: the first order’s answer is lost, the downlo
   services.faults.clear()
   await user.clickOn('#modal-payment footer .btn')
   await downloadAgain(212)
-  await sees('#modal-payment', '模型已下载完成')
-  await user.clickOn('#modal-payment .btn-ghost:not(.dialog-close)')
+  await sees('#modal-payment', '下载完成')
+  await user.clickOn('#modal-payment .btn-primary')
   await vi.waitUntil(() => launcher.evaluate(`app.currentPage === 'models'`), patiently)
 })
 
@@ -142,7 +156,7 @@ test('a model at a price of its own: the payment brings no credential, the shop 
   services.shop.givesCredentials = true
   await user.clickOn('#modal-payment footer .btn')
   await downloadAgain(240)
-  await sees('#modal-payment', '购买成功！')
+  await sees('#modal-payment', '下载完成')
   await user.clickOn('#modal-payment .btn-primary')
 })
 
@@ -173,7 +187,7 @@ test('what was bought elsewhere is not sold twice', async () => {
   await sees('.toast-warning', '该商品已购买，无需再次付款')
   expect(services.shop.orders).toHaveLength(orders)
   await downloadAgain(236)
-  await sees('#modal-payment', '购买成功！')
+  await sees('#modal-payment', '下载完成')
   // The page switches to the models without a click
   await vi.waitUntil(() => launcher.evaluate(`app.currentPage === 'models'`), patiently)
 })
@@ -189,6 +203,26 @@ test('ordering a model again before the first payment is confirmed costs only on
   }
   services.shop.pay(String(services.shop.orders.at(-2)?.id))
   await sees('.toast-success', '琥珀狐 · 夏日祭典 已支付成功，无需再次付款')
+  await sees('#modal-payment', '购买成功！')
+  await user.clickOn('#modal-payment .btn-primary')
+})
+
+test('a bought model that is no longer sold can be downloaded again, and a refunded one bought again', async () => {
+  services.shop.delisted.add(190)
+  await user.clickOn('[data-page="store"]')
+  await sees('.product-card:last-of-type', '糯米兔 · 元宵灯会')
+  await downloadAgain(190)
+  await sees('#modal-payment', '下载完成')
+  await user.clickOn('#modal-payment .btn-primary')
+
+  services.shop.refund(String(services.shop.orders.find(({ productId }) => productId === 236)?.id))
+  await user.clickOn('[data-page="store"]')
+  await downloadAgain(236)
+  await sees('#modal-payment', '没有找到该商品的购买记录')
+  await user.clickOn('#modal-payment footer .btn')
+  await openForm(236)
+  await user.clickOn('.btn-confirm')
+  await pay('¥48.00')
   await sees('#modal-payment', '购买成功！')
   await user.clickOn('#modal-payment .btn-primary')
 })

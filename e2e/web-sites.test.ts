@@ -1,5 +1,5 @@
 import { once } from 'node:events'
-import { chmod, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { chmod, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import os from 'node:os'
@@ -100,9 +100,42 @@ test('a signed-in user has the same account on the artwork page, and gets a free
   await eventually(() => page(`document.querySelector('#page-models').innerText`)).toContain('Nimbus')
 })
 
-async function start(edition: 'global' | 'cn'): Promise<void> {
+test('the drawing site follows the user: nobody gets there as the one before, not even after a restart', async () => {
+  const userData = path.join(folder, 'data')
+  const others = ['velvet@stream.example', 'yuzu@stream.example'] as const
+  for (const other of others) services.accounts.add({ mail: other, password: 'long-enough-1' })
+  const signInAs = (other: string) =>
+    page(`(async () => {
+    await accountPage.open()
+    accountPage.signIn.edit('mail', '${other}')
+    accountPage.signIn.edit('password', 'long-enough-1')
+    await accountPage.signIn.run('login')
+    accountPage.close()
+  })()`)
+  const address = `${services.origin}/ai/`
+  const guest = { address, title: '画室' }
+  await start('cn', userData)
+  await user.clickOn('[data-page="artwork"]')
+  await shows(guest)
+  await signInAs(others[0])
+  await shows({ address, title: others[0] })
+  await page('accountPage.logout()')
+  await shows(guest)
+  await signInAs(others[1])
+  await shows({ address, title: others[1] })
+
+  await launcher.close()
+  await start('cn', userData)
+  await eventually(() => page('accountPage.profile?.user.mail')).toBe(others[1])
+  await page('accountPage.logout()')
+  await eventually(() => readdir(path.join(userData, 'sites'))).toEqual([])
+  await user.clickOn('[data-page="artwork"]')
+  await shows(guest)
+})
+
+async function start(edition: 'global' | 'cn', userData?: string): Promise<void> {
   const env = { ...services.environment, PATH: `${folder}:${process.env.PATH}` }
-  launcher = await startLauncher({ edition, env })
+  launcher = await startLauncher({ edition, env, ...(userData ? { userData } : {}) })
   user = userOf(launcher)
 }
 

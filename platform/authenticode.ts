@@ -2,7 +2,7 @@ import { createHash, type Hash, verify, X509Certificate } from 'node:crypto'
 import { createReadStream } from 'node:fs'
 import { open } from 'node:fs/promises'
 import { DerElement } from './der.ts'
-import { runPowerShell } from './powershell.ts'
+import { isTrusted } from './windows-signatures.ts'
 
 /**
  * Returns the signer that a program's certificate names. Null when the program is unsigned, was changed after signing,
@@ -126,12 +126,4 @@ async function hashOfImage(
 
 async function addRange(hash: Hash, file: string, start: number, end: number): Promise<void> {
   for await (const chunk of createReadStream(file, { start, end: end - 1 })) hash.update(chunk)
-}
-
-/** Managed computers allow PowerShell only to call its own commands. */
-const question = '"$((Get-AuthenticodeSignature -LiteralPath $env:SIGNED_FILE).Status)"'
-
-/** True only for a plain "Valid": a missing answer counts as untrusted. */
-async function isTrusted(file: string): Promise<boolean> {
-  return (await runPowerShell(question, { SIGNED_FILE: file })).output.trim() === 'Valid'
 }

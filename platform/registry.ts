@@ -12,6 +12,11 @@ export function readRegistryText(key: string, name: string): string | null {
   return store.read('HKCU', key, name)
 }
 
+/** Reads a binary value of the current user's registry. Null when there is none. */
+export function readRegistryBytes(key: string, name: string): Buffer | null {
+  return store.readBytes(key, name)
+}
+
 export function readMachineRegistryText(key: string, name: string): string | null {
   return store.read('HKLM', key, name)
 }
@@ -27,14 +32,19 @@ export function deleteRegistryValue(key: string, name: string): boolean {
 
 interface RegistryStore {
   read(hive: Hive, key: string, name: string): string | null
+  readBytes(key: string, name: string): Buffer | null
   write(key: string, name: string, value: string): boolean
   delete(key: string, name: string): boolean
 }
 
-/** Stands in for the registry on other systems: a file in the user's data. */
+/** Stands in for the registry on other systems: a file in the user's data, with binary values in hexadecimal. */
 const fileStore: RegistryStore = {
   read(hive, key, name) {
     return readStore()[`${hive}\\${key}`]?.[name] ?? null
+  },
+  readBytes(key, name) {
+    const text = fileStore.read('HKCU', key, name)
+    return text === null ? null : Buffer.from(text, 'hex')
   },
   write(key, name, value) {
     return changeStore(`HKCU\\${key}`, values => ({ ...values, [name]: value }))
@@ -67,5 +77,5 @@ function storeFile(): string {
 
 const store: RegistryStore =
   process.platform === 'win32'
-    ? { read: windows.readText, write: windows.writeText, delete: windows.deleteValue }
+    ? { read: windows.readText, readBytes: windows.readBytes, write: windows.writeText, delete: windows.deleteValue }
     : fileStore

@@ -12,6 +12,8 @@ export interface FileChange<Result> {
   /** The new content of the file. Null leaves the file as it is. */
   readonly content: string | Uint8Array | null
   readonly result: Result
+  /** Runs when the new content is on disk, right before it takes the file's place. */
+  readonly beforehand?: () => Promise<void>
   /** Runs when the new content is in place, before another process may change the file. */
   readonly afterwards?: () => Promise<void>
 }
@@ -29,9 +31,13 @@ export function changeSharedFile<Result>(
   return withFileLock(file, async () => {
     for (let attempt = 1; attempt <= 20; attempt += 1) {
       const version = await versionOf(file)
-      const { content, result, afterwards } = await change(await readIfThere(file))
+      const { content, result, beforehand, afterwards } = await change(await readIfThere(file))
       if (content === null) return result
-      if (!(await replaceFileIf(file, content, async () => (await versionOf(file)) === version))) continue
+      const isUnchanged = async () => {
+        await beforehand?.()
+        return (await versionOf(file)) === version
+      }
+      if (!(await replaceFileIf(file, content, isUnchanged))) continue
       await afterwards?.()
       return result
     }

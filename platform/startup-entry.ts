@@ -2,7 +2,7 @@ import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { applicationDataFolder } from './folders.ts'
 import { runPowerShell } from './powershell.ts'
-import { deleteRegistryValue, readRegistryText } from './registry.ts'
+import { deleteRegistryValue, readRegistryBytes, readRegistryText } from './registry.ts'
 import { joinCommandLine } from './windows-processes.ts'
 import { type Shortcut, writeShortcut } from './windows-shortcut.ts'
 
@@ -22,6 +22,25 @@ export function writeStartupEntry(name: string, entry: Omit<Shortcut, 'isMinimis
 
 export function removeStartupEntry(name: string): void {
   rmSync(startupFile(name), { force: true })
+}
+
+/** True when the user has switched off an entry in the Task Manager or in Windows' settings. */
+export function isStartupEntryOff(name: string): boolean {
+  return approvalsOf(name).some(approval => ((readRegistryBytes(...approval)?.[0] ?? 0) & 1) === 1)
+}
+
+/** Lets Windows start an entry again that the user had switched off. */
+export function allowStartupEntry(name: string): void {
+  for (const approval of approvalsOf(name)) deleteRegistryValue(...approval)
+}
+
+/** Returns the registry values in which Windows remembers whether an entry is off: the first byte is odd then. */
+function approvalsOf(name: string): readonly (readonly [key: string, name: string])[] {
+  const key = String.raw`SOFTWARE\Microsoft\Windows\CurrentVersion\Explorer\StartupApproved`
+  return [
+    [`${key}\\StartupFolder`, `${name}.lnk`],
+    [`${key}\\Run`, name],
+  ]
 }
 
 /**

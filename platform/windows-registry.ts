@@ -13,6 +13,11 @@ export function readNumber(hive: Hive, key: string, name: string): number | null
   return read(hive, key, name, 0x10)?.readUInt32LE() ?? null
 }
 
+/** Reads a binary value of the current user. */
+export function readBytes(key: string, name: string): Buffer | null {
+  return read('HKCU', key, name, 0x8)
+}
+
 export function writeText(key: string, name: string, value: string): boolean {
   const { createKey, setValue, closeKey } = calls()
   const opened = [0]

@@ -26,6 +26,8 @@ export interface AuthRecord {
   }
 }
 
+export type LettersRead = Answer<{ readonly records: readonly AuthRecord[] }>
+
 export type LetterApplied = Answer<{
   readonly live_companion?: { readonly state?: string }
   /** True when everything was saved except the streamer ID. */

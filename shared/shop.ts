@@ -78,7 +78,7 @@ export interface PaymentInfo {
   /** Platform that the order is for, if known. */
   readonly platform?: string
   /** Price in yuan that the order form has shown, if known. */
-  readonly shownPrice?: number
+  readonly shownPrice?: number | null
   readonly payment_method: string
   /** Sum to pay, in yuan. */
   readonly amount?: string | number

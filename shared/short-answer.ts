@@ -1,5 +1,8 @@
 /** Returns a response's text. Rejects after `maxBytes`, since an unknown server might never stop sending. */
-export async function shortAnswer({ body }: Response, maxBytes: number): Promise<string> {
+export async function shortAnswer(
+  { body }: { readonly body: AsyncIterable<Uint8Array> | null },
+  maxBytes: number,
+): Promise<string> {
   const chunks: Uint8Array[] = []
   let size = 0
   for await (const chunk of body ?? []) {

@@ -4,6 +4,7 @@ import type {
   LetterImage,
   LetterImages,
   LetterState,
+  LettersRead,
   LettersSaved,
   StreamerCheck,
   StreamerContext,
@@ -31,6 +32,8 @@ export const letterRequests = {
   verifyDouyinStreamerId: positional<[streamerId: string, context?: StreamerContext], StreamerCheck>(),
   checkAuthDownloadStatus: positional<[orderId: string, characterName: string], LetterState>(),
   downloadAuthImages: positional<[orderId: string, characterName: string], LetterImages>(),
+  getAuthRecords: positional<[orderId: string], LettersRead>(),
+  /** Like `getAuthRecords`, but a failure counts as an empty list. */
   getAuthRecordsByOrder: positional<[orderId: string], readonly AuthRecord[]>(),
   /** Saves the images in a new folder on the desktop. */
   saveAuthImages: positional<[images: readonly LetterImage[], characterName: string], LettersSaved>(),

@@ -6,10 +6,14 @@ export type { ModelCatalogEntry }
 
 export type VtsDetection = Answer<{ readonly vts_root?: string; readonly method?: string }>
 
-/** `vts_found`: false when the given folder contains no VTube Studio. `vts_started_at`: milliseconds since 1970. */
+/**
+ * `vts_found`: false when the given folder contains no VTube Studio. `vts_disk_away`: true while the folder's disk is
+ * disconnected. `vts_started_at`: milliseconds since 1970.
+ */
 export type VtsRunning = Answer<{
   readonly vts_running?: boolean
   readonly vts_found?: boolean
+  readonly vts_disk_away?: boolean
   readonly vts_started_at?: number
 }>
 

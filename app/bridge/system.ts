@@ -13,6 +13,8 @@ export interface VirtualDriveAnswer extends Result {
 
 export interface RuntimeAutostartRequest {
   readonly enabled?: boolean
+  /** Only refreshes an entry that is on. Doesn't turn it on again if the user has switched it off in Windows. */
+  readonly isRenewal?: boolean
   readonly vtsPath?: string
   readonly global_edition?: boolean
   readonly plainTextureFiles?: boolean

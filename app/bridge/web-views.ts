@@ -23,6 +23,8 @@ export const webViewRequests = {
   webViewOpen: positional<[site: WebSite], Result & { readonly id?: number; readonly state?: ViewState }>(),
   webViewLoad: positional<[id: number, address: string], Result>(),
   webViewGo: positional<[id: number, where: 'back' | 'forward' | 'reload'], Result>(),
+  /** Signs the user out of the site that this store belongs to, also while it is closed. */
+  webViewDeleteCookies: positional<[partition: string], Result>(),
   /** Moves the site over this part of the page; null hides it. */
   webViewPlace: positional<[id: number, place: ViewPlace | null], Result>(),
   /** Takes a screenshot of the site, as a `data:` address. */

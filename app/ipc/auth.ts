@@ -1,6 +1,6 @@
 import type { CommandName } from '../../backend/commands/index.ts'
 import { statIfThere } from '../../platform/file-lookup.ts'
-import type { AuthRecord, StreamerCheck, StreamerContext } from '../../shared/letters.ts'
+import type { LettersRead, StreamerCheck, StreamerContext } from '../../shared/letters.ts'
 import { type Answer, errorText, type Result } from '../../shared/results.ts'
 import { registerHandlers } from '../bridge/host.ts'
 import { letterRequests } from '../bridge/letters.ts'
@@ -35,8 +35,9 @@ export function register(): void {
     verifyDouyinStreamerId: verifyStreamer,
     checkAuthDownloadStatus: (orderId, character) => ask('check-auth-status', { order_id: orderId, character }),
     downloadAuthImages: (orderId, character) => ask('download-auth-images', { order_id: orderId, character }),
+    getAuthRecords,
     async getAuthRecordsByOrder(orderId) {
-      const answer = await ask<Answer<{ records?: readonly AuthRecord[] }>>('get-auth-records', { order_id: orderId })
+      const answer = await getAuthRecords(orderId)
       return answer.success ? (answer.records ?? []) : []
     },
     getUserInfo: vtsPath => ask('get-user-info', vtsPath ? { vts: vtsPath } : {}),
@@ -47,6 +48,10 @@ export function register(): void {
 
 function ask<Reply extends Result>(command: CommandName, args: BackendArguments) {
   return orRefusal(command, () => askBackend<Reply>(command, { vts: state.currentVtsRoot || null, ...args }), {})
+}
+
+function getAuthRecords(orderId: string) {
+  return ask<LettersRead>('get-auth-records', { order_id: orderId })
 }
 
 /** Checks a streamer ID. A failed check never blocks the user. */

@@ -19,7 +19,7 @@ import type {
   ShareImportReply,
 } from '../bridge/control-panel.ts'
 import { type UnfinishedImport, unfinishedImportKey } from '../bridge/unfinished-import.ts'
-import { messageBoxLanguage } from '../lib/diagnostics.ts'
+import { isChineseEdition, pageLanguage } from '../lib/page-language.ts'
 import { localJson } from '../lib/panel-routes.ts'
 import { changeSharedRendererState } from '../lib/renderer-state.ts'
 import { withRuntimeWatchdog } from '../lib/runtime-watchdog.ts'
@@ -64,13 +64,14 @@ const importDialogs: Readonly<Record<string, ImportDialog>> = {
   },
   effects: {
     several: true,
-    filters: [{ name: { zh: '特效', en: 'Effects', ja: 'エフェクト' }, extensions: ['json'] }],
+    filters: [{ name: { zh: '特效', en: 'VTS Effects', ja: 'エフェクト' }, extensions: ['json'] }],
   },
   audio: { several: true, filters: music },
 }
 
-function withTranslatedNames(filters: readonly LocalFilter[]): FileFilter[] {
-  const language = messageBoxLanguage()
+/** Names the file types of a dialog in the language of the page, from which its title comes. */
+export function withTranslatedNames(filters: readonly LocalFilter[]): FileFilter[] {
+  const language = pageLanguage(!isChineseEdition())
   return filters.map(filter => ({ ...filter, name: filter.name[language] }))
 }
 
@@ -105,7 +106,7 @@ export async function installBundleAssets(payload: BundleInstallation): Promise<
   return guardedByWatchdog(payload, () => localJson('cp-install-bundle-assets', { assets }))
 }
 
-const sharePackage = { zh: '分享包', en: 'Share Package', ja: '共有パッケージ' }
+const sharePackage = { zh: '分享包', en: 'Share Bundle', ja: '共有パッケージ' }
 const shareFilters = [{ name: sharePackage, extensions: ['zip'] }]
 /** A share can also be a manifest without a ZIP file. */
 const importFilters = [{ name: sharePackage, extensions: ['zip', 'json'] }]

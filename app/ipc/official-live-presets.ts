@@ -12,9 +12,10 @@ import { readReleases } from '../lib/release-list.ts'
 import { askBackend, askOrReject, handlersByCommand } from '../lib/service-answer.ts'
 import { isPackaged, state } from '../lib/shared.ts'
 import { runStoppable } from '../lib/stoppable-transfer.ts'
-import { allowedFileName } from './control-panel-files.ts'
+import { allowedFileName, withTranslatedNames } from './control-panel-files.ts'
 
-const packageFilter = [{ name: 'Live Preset Package', extensions: ['zip'] }]
+const livePresetPackage = { zh: '直播预设包', en: 'Live Preset Package', ja: 'ライブプリセットパッケージ' }
+const packageFilters = [{ name: livePresetPackage, extensions: ['zip'] }]
 const cancelled = { success: false, cancelled: true } as const
 
 /** The page and its control panel can ask for the same download or sync at the same moment. They share one. */
@@ -27,7 +28,8 @@ export function register(): void {
     async officialPackageImport(payload) {
       const { packagePath, package_path, path: file }: UnknownRecord = { ...payload }
       const given = firstFilledText(packagePath, package_path, file)
-      const dialog = { title: textOf(payload?.title) || '导入直播预设包', filters: packageFilter, several: false }
+      const title = textOf(payload?.title) || '导入直播预设包'
+      const dialog = { title, filters: withTranslatedNames(packageFilters), several: false }
       const chosen = given || (await state.shell?.dialogs.chooseFiles(dialog))?.[0]
       return chosen ? ask('official-package-import', { ...payload, packagePath: chosen }) : cancelled
     },
@@ -47,7 +49,7 @@ async function exportPackage(payload: PackageExportRequest): Promise<AnswerTo<'o
   const outputPath = await state.shell?.dialogs.chooseSaveFile({
     title: textOf(payload.title) || '导出直播预设包',
     suggestedName: allowedFileName(textOf(payload.defaultName) || 'official-live-preset-package.zip'),
-    filters: packageFilter,
+    filters: withTranslatedNames(packageFilters),
   })
   if (!outputPath) return cancelled
   return runStoppable(() => ask('official-package-export', { ...payload, outputPath }))

@@ -36,19 +36,19 @@ const texts = {
   zh: {
     title: '检测到旧版本模型配置',
     found: '检测到以下 V1 启动器模型配置：',
-    why: 'V1 与 V2 不兼容，需要先清理 V1 的这些文件才能正常使用 V2。',
+    why: 'V1 与 V2 的模型投影不兼容，需要先清理这些旧文件才能正常使用 V2。',
     question: 'V1 中的快捷键、贴图和其他模型设置无法自动迁移。是否清理 V1 配置并继续启动？',
-    detail: '清理后，这些模型会回到最初的样子，您在 V1 中的设置需要重新配置。',
+    detail: '清理后将恢复为 DAT 中的初始模型设置，原 V1 设置需要重新配置。',
     buttons: ['是', '否'],
     andMore: (shown: string, count: number) => `${shown} 等${count}个模型`,
   },
   en: {
     title: 'Old Model Configuration Detected',
     found: 'Detected V1 launcher model configurations:',
-    why: 'V1 and V2 are not compatible. These files of V1 must be removed before V2 can load the models correctly.',
+    why: 'V1 and V2 model projections are not compatible. These old files must be cleaned before V2 can load the models correctly.',
     question:
       'V1 model settings cannot be migrated automatically. Do you want to clean the V1 configurations and continue?',
-    detail: 'Afterwards these models are as they came, and what you have set up in V1 must be set up again.',
+    detail: 'After cleanup, the affected models will use their original DAT settings and must be customized again.',
     buttons: ['Yes', 'No'],
     andMore: (shown: string, count: number) => `${shown} and ${count - 3} more`,
   },

@@ -1,4 +1,5 @@
-import { rmSync } from 'node:fs'
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { BackendScript } from '../../e2e/script.ts'
 
@@ -105,6 +106,26 @@ test('Windows startup: arguments, and the folder that is missing', async () => {
   ])
   script.answer({ 'runtime-unregister-autostart': { lines: [], errors: 'denied', exitCode: 1 } })
   expect(await ask('setRuntimeAutostart', { enabled: false })).toMatchObject({ success: false, error: 'denied' })
+})
+
+test('Light Mode stays off that the user has switched off in Windows, until they turn it on in the launcher', async () => {
+  const { writeRegistryText } = await import('../../platform/registry.ts')
+  const key = String.raw`SOFTWARE\Microsoft\Windows\CurrentVersion\Explorer\StartupApproved\StartupFolder`
+  const entry = `${script.folder}/data/Microsoft/Windows/Start Menu/Programs/Startup/QuorelModelRuntime.lnk`
+  mkdirSync(path.dirname(entry), { recursive: true })
+  writeFileSync(entry, '')
+  const renewal = { enabled: true, isRenewal: true, vtsPath: '/VTS' }
+  writeRegistryText(key, 'QuorelModelRuntime.lnk', '020000000000000000000000')
+  expect(await ask('setRuntimeAutostart', renewal)).toMatchObject({ success: true, enabled: true })
+  expect(await ask('getRuntimeAutostart')).toMatchObject({ enabled: true })
+  rmSync(`${script.folder}/starts.jsonl`)
+
+  writeRegistryText(key, 'QuorelModelRuntime.lnk', '0300000060c2a4b1d2e6da01')
+  expect(await ask('getRuntimeAutostart')).toMatchObject({ enabled: false })
+  expect(await ask('setRuntimeAutostart', renewal)).toMatchObject({ success: true, enabled: false })
+  expect(script.commands).toEqual([])
+  expect(await ask('setRuntimeAutostart', { ...renewal, isRenewal: false })).toMatchObject({ enabled: true })
+  expect(await ask('getRuntimeAutostart')).toMatchObject({ enabled: true })
 })
 
 test.each([

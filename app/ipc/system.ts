@@ -190,6 +190,7 @@ async function setRuntimeAutostart(payload: RuntimeAutostartRequest): Promise<Ru
   const enabled = payload.enabled === true
   const vts = trimmedText(payload.vtsPath || state.currentVtsRoot)
   if (enabled && !vts) return { success: false, error: 'Please select the VTube Studio folder first.' }
+  if (payload.isRenewal && Registry.isRuntimeAutostartOff()) return { success: true, enabled: false, command: null }
   const common: BackendArguments = {
     vts,
     ...switches({
@@ -228,6 +229,7 @@ const autostartFailure = 'Failed to update Windows startup settings.'
 
 async function autostartAnswer(enabled: boolean, answer: AnyAnswer): Promise<RuntimeAutostartAnswer> {
   if (!enabled) await Registry.setRuntimeAutostart(false)
+  else if (answer.success) Registry.allowRuntimeAutostart()
   const detected = await Registry.getRuntimeAutostartCommand()
   const done = answer.success && (enabled || detected === null)
   return {

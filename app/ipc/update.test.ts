@@ -193,7 +193,7 @@ test('a slow source gives way to the next one when the user says so', async () =
 
 test.each([
   ['before the download', [0]],
-  ['while an installer of unknown length arrives', [2 ** 40, 0]],
+  ['while an installer of unknown length arrives', [2 ** 40, 2 ** 40, 0]],
 ])('a disk without room %s ends it, and no other source is tried', async (_when, free) => {
   disk.free = free
   const result = await ask('downloadUpdate', [address('endless.exe'), address('ours.exe')], 'https://releases.example/')

@@ -20,6 +20,11 @@ export function register(): void {
         if (where === 'reload') return view.reload()
         return where === 'back' ? view.goBack() : view.goForward()
       }),
+    webViewDeleteCookies: partition =>
+      answer(async () => {
+        await webViews.deleteCookies(partition)
+        return {}
+      }),
     webViewPlace: (id, place) => act(id, view => view.place(place)),
     webViewPicture: id =>
       answer(async () => {

@@ -10,7 +10,7 @@ import { userDataFolder } from '../../platform/folders.ts'
 import { showErrorBox, showInNotepad } from '../../platform/shell/index.ts'
 import { errorText } from '../../shared/results.ts'
 import type { Text } from '../../shared/text.ts'
-import { chosenLanguage, languageOf } from './page-language.ts'
+import { chosenLanguage, isChineseEdition, languageOf } from './page-language.ts'
 import { openReleasePage, releasePage } from './release-page.ts'
 import { CONFIG, isPackaged, state } from './shared.ts'
 import { folderProblem, startupErrorBox } from './startup-error.ts'
@@ -89,8 +89,12 @@ export async function showStartupError(diagnostics: Diagnostics): Promise<void> 
   await showInNotepad('launcher-error.txt', [title, message, page, details.join('\n')].filter(Boolean).join('\n\n'))
 }
 
-/** Language of message boxes outside the page: the user's choice, otherwise that of the system. */
+/**
+ * Language of message boxes that the main process shows on its own: the user's choice, otherwise that of the system. The
+ * Chinese edition is always Chinese.
+ */
 export function messageBoxLanguage(): keyof Text {
+  if (isChineseEdition()) return 'zh'
   const systemLanguage =
     process.platform === 'win32' ? new Intl.DateTimeFormat().resolvedOptions().locale : (process.env.LANG ?? '')
   return languageOf(chosenLanguage(), systemLanguage)

@@ -9,6 +9,10 @@ export function pageLanguage(globalEdition: boolean): keyof Text {
   return globalEdition ? languageOf(chosenLanguage(), 'en') : 'zh'
 }
 
+export function isChineseEdition(): boolean {
+  return process.env.LAUNCHER_EDITION === 'cn'
+}
+
 /**
  * Returns the language in the user's settings. Null when they can't be read: the error box needs a language even then.
  */

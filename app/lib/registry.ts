@@ -3,6 +3,7 @@ import path from 'node:path'
 import { existsIfReadable } from '../../platform/file-lookup.ts'
 import { runPowerShell } from '../../platform/powershell.ts'
 import { deleteRegistryValue, readRegistryText, writeRegistryText } from '../../platform/registry.ts'
+import { allowStartupEntry, isStartupEntryOff } from '../../platform/startup-entry.ts'
 import { errorText } from '../../shared/results.ts'
 import { DEFAULT_VIRTUAL_DRIVE, driveLetter } from '../../shared/virtual-drive.ts'
 import { log } from './shared.ts'
@@ -61,8 +62,13 @@ export const Registry = {
     return removed.includes(true)
   },
 
+  /** True when the user has switched off the startup entry in the Task Manager or in Windows' settings. */
+  isRuntimeAutostartOff: (): boolean => isStartupEntryOff(RUNTIME_AUTOSTART_NAME),
+  allowRuntimeAutostart: (): void => allowStartupEntry(RUNTIME_AUTOSTART_NAME),
+
   /** Returns what starts the model runtime when the user logs on, or null. */
   async getRuntimeAutostartCommand(): Promise<string | null> {
+    if (Registry.isRuntimeAutostartOff()) return null
     if (await Registry.hasRuntimeScheduledTask()) return `[scheduled-task] ${RUNTIME_AUTOSTART_NAME}`
     if (Registry.hasRuntimeStartupShortcut()) return `[startup-shortcut] ${runtimeStartupShortcutPath()}`
     return Registry.read(RUN_KEY, RUNTIME_AUTOSTART_NAME)

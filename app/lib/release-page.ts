@@ -2,12 +2,13 @@ import { openOutside } from '../../platform/shell/index.ts'
 import { SingleFlight } from '../../shared/async/single-flight.ts'
 import { errorText } from '../../shared/results.ts'
 import { outsideAddresses } from './addresses.ts'
+import { isChineseEdition } from './page-language.ts'
 import { log } from './shared.ts'
 
 /** Page with all versions of this edition. Null when the build has no address for it. */
 export function releasePage(): string | null {
   const { cnReleasePages, globalReleasePages } = outsideAddresses()
-  const page = URL.parse(`${process.env.LAUNCHER_EDITION === 'cn' ? cnReleasePages : globalReleasePages}/releases`)
+  const page = URL.parse(`${isChineseEdition() ? cnReleasePages : globalReleasePages}/releases`)
   return page?.href ?? null
 }
 

@@ -1,20 +1,30 @@
 import type { WebView } from '../../platform/shell/types.ts'
-import { SingleFlightByKey } from '../../shared/async/single-flight.ts'
+import { ExclusiveGate } from '../../shared/async/exclusive-gate.ts'
 import type { WebSite } from '../bridge/web-views.ts'
 import { openInSystem } from './external-links.ts'
 import { navigationRules } from './report-navigation.ts'
 import { sendToPage, state } from './shared.ts'
 
 const open = new Map<string, WebView>()
-const opening = new SingleFlightByKey<WebView>()
+/** Keeps a store from being deleted while its view is opening. */
+const changes = new ExclusiveGate()
 
 /** Websites that the page shows, by the ids that the page knows. */
 export const webViews = {
   get: (id: number): WebView | undefined => [...open.values()].find(view => view.id === id),
 
   /** A store can be used by one view only. After a reload, the page gets the view that is already open. */
-  open: async (site: WebSite): Promise<WebView> =>
-    open.get(site.partition) ?? opening.run(site.partition, () => openView(site)),
+  open: (site: WebSite): Promise<WebView> => changes.run(async () => open.get(site.partition) ?? openView(site)),
+
+  /** Signs the user out of a website, also while it is closed. */
+  deleteCookies: (partition: string): Promise<void> =>
+    changes.run(async () => {
+      const view = open.get(partition)
+      if (!view) return state.shell?.deleteStore(storeOf(partition))
+      await view.clearCookies()
+      // The page still looks signed in
+      view.reload()
+    }),
 }
 
 async function openView({ partition, address, popups }: WebSite): Promise<WebView> {

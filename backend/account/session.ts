@@ -1,8 +1,9 @@
+import { randomUUID } from 'node:crypto'
 import { chmod, mkdir } from 'node:fs/promises'
 import { backendStateFolder } from '../../platform/folders.ts'
 import { protectText, readProtectedText } from '../../platform/protected-text.ts'
-import { isRecord, textOf } from '../../shared/records.ts'
-import { changeStateFile, readStateFile, writeStateFile } from '../state-file.ts'
+import { isRecord, recordOf, textOf } from '../../shared/records.ts'
+import { changeStateFile, readStateFile } from '../state-file.ts'
 
 const storedIn = 'account_session.json'
 
@@ -11,15 +12,34 @@ export async function readSession(): Promise<string | null> {
   return tokenIn(await readStateFile(storedIn))
 }
 
-export async function storeSession(token: string): Promise<void> {
+/**
+ * Begins to sign the user in or out, and returns an id for `endSignIn`. Earlier sign-ins that still wait for the service
+ * change nothing any more, so that the user's last choice holds.
+ */
+export async function beginSessionChange(): Promise<string> {
   await mkdir(backendStateFolder(), { recursive: true })
   await chmod(backendStateFolder(), 0o700)
-  await writeStateFile(storedIn, { session: protectText(token) })
+  const change = randomUUID()
+  await changeStateFile(storedIn, stored => ({ ...recordOf(stored), change }))
+  return change
+}
+
+/**
+ * Stores the session that a sign-in has brought, if any. Returns false and stores nothing when the user has signed in
+ * or out again since the sign-in began.
+ */
+export async function endSignIn(change: string, token: string | null): Promise<boolean> {
+  let isLatest = false
+  await changeStateFile(storedIn, stored => {
+    isLatest = recordOf(stored).change === change
+    return isLatest && token ? { change, session: protectText(token) } : stored
+  })
+  return isLatest
 }
 
 /** Deletes the stored session, unless another command has stored a newer one. */
 export function forgetSession(token: string): Promise<void> {
-  return changeStateFile(storedIn, stored => (tokenIn(stored) === token ? null : stored))
+  return changeStateFile(storedIn, stored => (tokenIn(stored) === token ? { change: recordOf(stored).change } : stored))
 }
 
 function tokenIn(stored: unknown): string | null {

@@ -1,11 +1,22 @@
 import os from 'node:os'
+import { type WebPage, withoutWebPages } from '../vts/web-pages.ts'
 
 /**
- * Writes a record as JSON for other computers. Paths on this computer would reveal the user's name, so they become
- * empty texts.
+ * Writes a record as JSON for other computers. Every record must go through this function before it leaves this one:
+ *
+ * - Paths on this computer would reveal the user's name, so they become empty texts.
+ * - Pages from the web are removed from item scenes, since their addresses can contain secret keys. Their names are added
+ *   to `webPages`, which the user should see.
  */
-export function portableJson(content: unknown): string {
-  return JSON.stringify(content, (_member, value) => (isOwnPath(value) ? '' : value), 2)
+export function portableJson(content: unknown, webPages = new Set<string>()): string {
+  const found: WebPage[] = []
+  const portable = withoutWebPages(content, found)
+  for (const { name } of found) webPages.add(name)
+  const addresses = [...new Set(found.map(({ address }) => address))]
+  // An address can also be in a note, or in a member that only another version knows
+  const withoutAddresses = (text: string) => addresses.reduce((rest, address) => rest.replaceAll(address, ''), text)
+  const portableValue = (value: unknown) => (typeof value === 'string' ? withoutAddresses(value) : value)
+  return JSON.stringify(portable, (_member, value) => (isOwnPath(value) ? '' : portableValue(value)), 2)
 }
 
 function isOwnPath(value: unknown): boolean {

@@ -7,7 +7,12 @@ import { isImageOrVideo, isSound } from '../../shared/media-files.ts'
 
 /** True for files that a Live2D model, a Live2D item or an animation can use. */
 export function isModelOrItemFile(file: string): boolean {
-  return isImageOrVideo(file) || isSound(file) || /\.(json|moc3|txt)$/i.test(file)
+  return isShownFile(file) || /\.txt$/i.test(file)
+}
+
+/** Like `isModelOrItemFile`, but false for texts, which VTube Studio doesn't show. */
+export function isShownFile(file: string): boolean {
+  return isImageOrVideo(file) || isSound(file) || /\.(json|moc3)$/i.test(file)
 }
 
 /**

@@ -3,6 +3,7 @@ import path from 'node:path'
 import * as v from 'valibot'
 import { backendStateFolder } from '../../platform/folders.ts'
 import { untilOnDisk } from '../../platform/on-disk.ts'
+import { readEach } from '../../platform/read-each.ts'
 import { changeSharedFile } from '../../platform/shared-file.ts'
 import { readJsonFile } from '../json-file.ts'
 import { fileStamp } from '../models/encrypted-models.ts'
@@ -26,9 +27,18 @@ const imported = v.object({
 })
 
 const cacheEntry = v.object({
+  /** The asset's collision key, which is the same in all versions of its package. Versions up to 2.5 stored none. */
+  asset: v.optional(v.string(), ''),
   /** Stamp of the file that was installed. */
   source: v.string(),
-  places: v.array(v.object({ path: v.string(), stamp: v.string() })),
+  places: v.array(
+    v.object({
+      path: v.string(),
+      stamp: v.string(),
+      /** False for a file with the same content that was there before: it can be the user's own. */
+      isOwn: v.optional(v.boolean()),
+    }),
+  ),
   results: v.array(imported),
 })
 const cacheRecord = v.record(v.string(), cacheEntry)
@@ -41,11 +51,12 @@ const version = 2
 
 /**
  * Calls `install` unless the file was installed before and nothing has changed since. `request` holds all else that the
- * result depends on. `unchanged` has the paths of the installed files that nobody has changed.
+ * result depends on. `unchanged` has the paths of all files that the launcher has installed for any version of the same
+ * asset, and that nobody has changed since.
  */
 export async function unlessInstalled(
   file: string,
-  request: object,
+  request: { readonly collision_key?: string; readonly [member: string]: unknown },
   install: (unchanged: readonly string[]) => Promise<readonly Imported[]>,
 ): Promise<readonly Imported[]> {
   const key = createHash('sha256')
@@ -53,27 +64,40 @@ export async function unlessInstalled(
     .digest('hex')
     .slice(0, 24)
   const source = await fileStamp(file)
-  const known = parsed(await readJsonFile(cacheFile()))[key]
+  const cache = parsed(await readJsonFile(cacheFile()))
+  const known = cache[key]
   const installed = known?.places ?? []
-  const unchanged = await unchangedPaths(installed)
-  const isInstalled = unchanged.length > 0 && unchanged.length === installed.length
+  const isInstalled = installed.length > 0 && (await unchangedPaths(installed)).length === installed.length
   if (known && source !== '' && known.source === source && isInstalled) return known.results
+  const asset = request.collision_key ?? ''
+  // A new version of a package can have another name for the asset's file
+  const versions = Object.values(cache).filter(entry => entry === known || (asset !== '' && entry.asset === asset))
+  const unchanged = await unchangedPaths(versions.flatMap(ownPlaces))
   const results = await install(unchanged)
   const places = await Promise.all(
-    results.map(async ({ targetPath }) => {
+    results.map(async ({ targetPath, wasThere = false }) => {
       await untilOnDisk(targetPath)
-      return { path: targetPath, stamp: await fileStamp(targetPath) }
+      const isOwn = !wasThere || unchanged.includes(targetPath)
+      // Without a stamp, the asset is compared again at the next use
+      return { path: targetPath, stamp: await fileStamp(targetPath).catch(() => ''), isOwn }
     }),
   )
-  const entry = { source, places, results: results.map(result => ({ ...result, wasThere: true as const })) }
+  const entry = { asset, source, places, results: results.map(result => ({ ...result, wasThere: true as const })) }
   // If this fails, the next show only begins later
   await storeEntry(key, entry).catch(() => {})
   return results
 }
 
+/** Returns the places that only the launcher can have filled: only a package's asset gets a name after a conflict. */
+function ownPlaces({ places, results }: InstallCache[string]): InstallCache[string]['places'] {
+  return places.filter(({ isOwn = false }, index) => isOwn || results[index]?.collisionRenamed === true)
+}
+
 async function unchangedPaths(places: InstallCache[string]['places']): Promise<readonly string[]> {
-  const stamps = await Promise.all(places.map(place => fileStamp(place.path)))
-  return places.filter(({ stamp }, index) => stamp !== '' && stamp === stamps[index]).map(place => place.path)
+  const { found } = await readEach(places, async ({ path: place, stamp }) => {
+    return stamp !== '' && stamp === (await fileStamp(place)) ? place : null
+  })
+  return found.filter(place => place !== null)
 }
 
 async function storeEntry(key: string, entry: InstallCache[string]): Promise<void> {

@@ -7,7 +7,7 @@ import { isTooLarge } from '../../shared/outside-records.ts'
 import { isRecord, textOf, type UnknownRecord } from '../../shared/records.ts'
 import { readJsonIfThere } from '../json-file.ts'
 import type { Installation } from '../vts/installation.ts'
-import { findModelLocation, listModelFiles } from '../vts/model-file.ts'
+import { listModelFiles, locationOf } from '../vts/model-file.ts'
 import { type Imported, imported } from './install.ts'
 import { type PlacingRules, placeAsset, replaceEntry } from './placing.ts'
 import type { StagedAsset } from './staging.ts'
@@ -68,7 +68,8 @@ export async function shareModel(
 ): Promise<Imported> {
   const own = await configurationOf(staged.path)
   const modelID = textOf(own?.content.ModelID)
-  const present = modelID === '' ? null : await findModelLocation(folder, { modelID })
+  // A model that can't be read counts as another one: a second copy loses nothing
+  const present = modelID === '' ? undefined : locationOf({ modelID }, await listModelFiles(folder, () => {}))
   if (present) {
     const folderPath = path.dirname(present.path)
     return imported(
@@ -100,8 +101,9 @@ async function giveOwnID(model: string, modelsFolder: string, replaced: string |
   const errors: unknown[] = []
   const files = await listModelFiles(modelsFolder, error => errors.push(error))
   const others = files.filter(other => path.dirname(other.path) !== replaced)
-  // A model that can't be read may have the same id
-  const isTaken = errors.length > 0 || others.some(other => other.modelID === content.ModelID)
+  // A model that can't be read may have the same id. A new version keeps its id, to which the user's settings belong
+  const mayBeTaken = errors.length > 0 && replaced === null
+  const isTaken = mayBeTaken || others.some(other => other.modelID === content.ModelID)
   if (!isTaken) return textOf(content.ModelID)
   const ModelID = randomBytes(16).toString('hex')
   await writeFile(file, JSON.stringify({ ...content, ModelID }, null, 4))

@@ -4,10 +4,11 @@ import { lstatIfThere, namesOnConnectedDisk, statIfThere } from '../../platform/
 import { insideFolder, renameWithRetry } from '../../platform/files.ts'
 import { untilOnDisk } from '../../platform/on-disk.ts'
 import { withFileLock } from '../../platform/shared-file.ts'
-import { digestFiles, digestOfAll } from '../content-digest.ts'
+import { type DigestedFile, digestFiles, digestOfAll } from '../content-digest.ts'
 import { ActionFailure } from '../failures.ts'
 import { warnUser } from '../notices.ts'
 import { discard } from '../unfinished.ts'
+import { isShownFile } from './file-kinds.ts'
 
 export interface Destination {
   readonly folder: string
@@ -79,12 +80,14 @@ export async function placeAsset(source: string, destination: Destination, rules
 
   const ofPackage = rules.collisionKey && `${stem}_${digestOfText(rules.collisionKey)}${extension}`
   for (const other of [ofPackage, name].filter(other => present.includes(other))) {
-    if ((await digestOf(source)) === (await digestOf(path.join(folder, other)))) return placedAs(other, true)
+    if (await hasContentOf(source, path.join(folder, other))) return placedAs(other, true)
   }
   if (present.includes(ofPackage)) {
     if (rules.keepsChanges) return placedAs(ofPackage, true)
     return moveTo(ofPackage, await mayBeChanged(path.join(folder, ofPackage), rules))
   }
+  // An earlier version of the same asset, which nobody has changed
+  if (present.includes(name) && rules.unchanged?.includes(path.join(folder, name))) return moveTo(name)
   // Windows also opens a file by its short name, such as `MYHAT~1.PNG`, which no folder list shows
   const isThere = (await lstatIfThere(path.join(folder, name))) !== null
   if (isFree(name) && !isThere) return moveTo(name)
@@ -143,8 +146,16 @@ function clashes(entry: string, name: string, { ignoresExtension }: Destination)
   return compared(entry) === compared(name)
 }
 
-async function digestOf(entry: string): Promise<string> {
-  return digestOfAll(await digestFiles(entry, ['']))
+/**
+ * True if the installed file or folder has the same content. Ignores notes that the user keeps in the folder. False if
+ * it can't be read: the source then gets another name beside it.
+ */
+async function hasContentOf(source: string, installed: string): Promise<boolean> {
+  const wanted = await digestFiles(source, [''])
+  const present = await digestFiles(installed, ['']).catch(() => null)
+  const isWanted = ({ relativePath }: DigestedFile) => wanted.some(file => file.relativePath === relativePath)
+  const compared = present?.filter(file => isWanted(file) || isShownFile(file.relativePath))
+  return compared !== undefined && digestOfAll(compared) === digestOfAll(wanted)
 }
 
 function digestOfText(text: string): string {

@@ -1,6 +1,6 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import path from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { backendStateFolder } from '../../platform/folders.ts'
 import { withServices } from '../../simulators/services/with-services.ts'
 import { readSession } from '../account/session.ts'
@@ -66,6 +66,31 @@ test.each([
   if (fault === 'too old') place.services.codes.expire()
   const given = fault === 'wrong' ? 'nonsense' : right
   expect(await ask('account-email-login-verify', { ...sent, code: given })).toMatchObject({ success: false, code })
+})
+
+test('a late answer to a sign-in changes nothing after the user has signed in otherwise, or out', async () => {
+  const late = { mail: 'late@stream.example', password: 'long enough' }
+  place.services.accounts.add(late)
+  const signIn = (password = late.password) => ask('account-login', { ...late, password })
+  const signedIn = async () => (await place.run('account-me')).profile
+  for (const password of [late.password, 'wrong']) {
+    for (const choice of ['account-email-login-verify', 'account-logout'] as const) {
+      const answer = Promise.withResolvers<void>()
+      place.services.faults.add('account/sign-in', { kind: 'held', until: answer.promise })
+      const requests = vi.spyOn(place.services.faults, 'take')
+      const waiting = signIn(password)
+      await vi.waitFor(() => expect(requests).toHaveBeenCalledWith('account/sign-in'))
+      requests.mockRestore()
+      const sent = await ask('account-email-login-init', { mail })
+      await ask(choice, { ...sent, code: place.services.codes.codeFor(mail) })
+      answer.resolve()
+      expect(await waiting).toMatchObject({ success: false, code: 'SIGN_IN_REPLACED' })
+      if (choice === 'account-logout') expect(await signedIn()).toBeUndefined()
+      else expect(await signedIn()).toMatchObject({ user: { mail } })
+    }
+  }
+  expect(await signIn()).toMatchObject({ success: true })
+  expect(await signedIn()).toMatchObject({ user: { mail: late.mail } })
 })
 
 test('a web view is signed in once', async () => {

@@ -8,10 +8,9 @@ import type {
   SignedIn,
   WebviewTicket,
 } from '../../shared/account.ts'
-import type { UnknownRecord } from '../../shared/records.ts'
+import { textOf, type UnknownRecord } from '../../shared/records.ts'
 import type { Answer } from '../../shared/results.ts'
-import { forgetSession, readSession, storeSession } from '../account/session.ts'
-import type { CommandContext } from '../command.ts'
+import { beginSessionChange, endSignIn, forgetSession, readSession } from '../account/session.ts'
 import { ask } from '../services/ask.ts'
 import { serviceCommand } from '../services/command.ts'
 import { ServiceFailure } from '../services/failures.ts'
@@ -35,9 +34,9 @@ const profile: v.GenericSchema<unknown, AccountProfile> = v.looseObject({
 const session = v.object({ session: text, profile })
 const code = v.object({ verify_token: text })
 
-export const accountLogin = serviceCommand<SignedIn>(context => signIn('sign-in', context))
-export const accountEmailLoginVerify = serviceCommand<SignedIn>(context => signIn('confirm-sign-in', context))
-export const accountRegisterComplete = serviceCommand<SignedIn>(context => signIn('complete-registration', context))
+export const accountLogin = signInCommand('sign-in')
+export const accountEmailLoginVerify = signInCommand('confirm-sign-in')
+export const accountRegisterComplete = signInCommand('complete-registration')
 
 export const accountEmailLoginInit = serviceCommand<CodeSent>(({ args }) =>
   post('send-sign-in-code', args.record, code),
@@ -51,9 +50,8 @@ export const accountPasswordResetInit = serviceCommand<CodeSent>(({ args }) =>
 
 /** Verifies an emailed code. Signs the user in, or returns the token to create an account with this address. */
 export const accountFastLoginVerify = serviceCommand<MailConfirmed>(async ({ args }) => {
-  const answer = await post('confirm-address', args.record, v.union([session, v.object({ verified_token: text })]))
+  const answer = await signIn('confirm-address', args.record, v.union([session, v.object({ verified_token: text })]))
   if (!('session' in answer)) return answer
-  await storeSession(answer.session)
   // Callers only check that there is a token; the real one stays in the backend
   return { success: true, token: 'stored', profile: answer.profile }
 })
@@ -80,6 +78,7 @@ export const accountMe = serviceCommand<AccountStatus>(async () => {
 
 /** Deletes the session on this computer, even if the service can't be reached. There the session expires later. */
 export const accountLogout = serviceCommand<Answer>(async ({ log }) => {
+  await beginSessionChange()
   const token = await readSession()
   if (!token) return { success: true }
   await forgetSession(token)
@@ -94,10 +93,26 @@ export const accountWebviewTicket = serviceCommand<WebviewTicket>(async ({ args 
   return postAs(token, 'webview-ticket', args.record, address)
 })
 
-async function signIn(request: string, { args }: CommandContext): Promise<SignedIn> {
-  const answer = await post(request, args.record, session)
-  await storeSession(answer.session)
-  return { success: true, profile: answer.profile }
+function signInCommand(request: string) {
+  return serviceCommand<SignedIn>(async ({ args }) => {
+    const { profile } = await signIn(request, args.record, session)
+    return { success: true, profile }
+  })
+}
+
+/** Sends a request that can sign the user in, and stores its session. */
+async function signIn<Members extends object>(
+  request: string,
+  content: UnknownRecord,
+  answer: v.GenericSchema<unknown, Members>,
+) {
+  const change = await beginSessionChange()
+  const asking = post(request, content, answer)
+  const [asked] = await Promise.allSettled([asking])
+  const token = asked.status === 'fulfilled' && 'session' in asked.value ? textOf(asked.value.session) : null
+  // An error of an earlier sign-in doesn't matter any more either
+  if (!(await endSignIn(change, token))) throw new ServiceFailure('signInReplaced')
+  return asking
 }
 
 function post<Members extends object>(

@@ -250,6 +250,31 @@ describe('import', () => {
     })
   })
 
+  test('an update takes the place of the version before it, also when the package has renamed the file', async () => {
+    const install = async (file: string, content: string) => {
+      const packaged = { path: download(file, content), target_name: 'bow.png', collision_key: 'a:bow' }
+      expect(await importFrom('items', packaged)).toMatchObject({ success: true })
+      const names = readdirSync(vts.folders.items).filter(name => name.startsWith('bow'))
+      return names.map(name => readFileSync(inFolder('items', name), 'utf8'))
+    }
+    expect(await install('packaged/bow.png', 'first')).toEqual(['first'])
+    expect(await install('packaged/bow.png', 'second')).toEqual(['second'])
+    expect(await install('packaged/bow 3.png', 'third')).toEqual(['third'])
+    writeFileSync(inFolder('items', 'bow.png'), 'drawn over by the user')
+    expect((await install('packaged/bow 4.png', 'fourth')).sort()).toEqual(['drawn over by the user', 'fourth'])
+    expect((await install('packaged/bow 5.png', 'fifth')).sort()).toEqual(['drawn over by the user', 'fifth'])
+  })
+
+  test("an update leaves the user's own file, although it had the content of the version before", async () => {
+    writeFileSync(inFolder('items', 'tie.png'), 'first')
+    for (const version of ['first', 'second', 'third']) {
+      const packaged = { path: download('tie.png', version), target_name: 'tie.png', collision_key: 'a:tie' }
+      expect(await importFrom('items', packaged)).toMatchObject({ success: true })
+    }
+    const names = readdirSync(vts.folders.items).filter(name => name.startsWith('tie'))
+    expect(names.map(name => readFileSync(inFolder('items', name), 'utf8')).sort()).toEqual(['first', 'third'])
+  })
+
   test('backgrounds differ by more than their ending, effect presets carry their new name inside', async () => {
     const beach = download('Beach.JPEG', 'a photo')
     expect(await importFrom('backgrounds', beach)).toMatchObject({

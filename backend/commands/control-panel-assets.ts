@@ -4,6 +4,7 @@ import { pathToFileURL } from 'node:url'
 import { readIfThere, statOnConnectedDisk } from '../../platform/file-lookup.ts'
 import { insideFolder, removeWithRetry, renameWithRetry } from '../../platform/files.ts'
 import { isTooLargeToShow } from '../../platform/image-size.ts'
+import { readEach } from '../../platform/read-each.ts'
 import { withFileLock } from '../../platform/shared-file.ts'
 import { isVideo } from '../../shared/media-files.ts'
 import { textOf } from '../../shared/records.ts'
@@ -47,12 +48,15 @@ export const getItemAnimFrames = folderCommand<ItemFrames>(async ({ items }, { a
   const item = await existing(items, args.text('item_file_name'))
   const isFolder = (await stat(item)).isDirectory()
   const all = isFolder ? framesOf(await readdir(item)).map(name => path.join(item, name)) : [item]
-  const areTooLarge = await Promise.all(all.map(isTooLargeToShow))
-  const files = all.filter((_, index) => !areTooLarge[index])
-  const sizes = await Promise.all(files.map(async file => (await stat(file)).size))
-  const isSmall = sizes.reduce((total, size) => total + size, 0) <= 16 * 1024 ** 2
-  const frames = isSmall ? await Promise.all(files.map(dataUrl)) : files.map(file => pathToFileURL(file).href)
-  return { success: true, frames }
+  const { found, refused } = await readEach(all, async file => {
+    return { file, size: (await stat(file)).size, isTooLarge: await isTooLargeToShow(file) }
+  })
+  // An animation without one of its frames is better than none
+  if (found.length === 0 && refused[0]) throw refused[0].error
+  const shown = found.filter(({ isTooLarge }) => !isTooLarge)
+  const isSmall = shown.reduce((total, { size }) => total + size, 0) <= 16 * 1024 ** 2
+  const frames = shown.map(({ file }) => (isSmall ? dataUrl(file) : pathToFileURL(file).href))
+  return { success: true, frames: await Promise.all(frames) }
 })
 
 /** Copies an item's file. VTube Studio can load the copy beside the original, with its own settings. */

@@ -88,18 +88,21 @@ test('everything pending goes with one reload, and the marks outlast what VTube 
   expect(loads()).toEqual(['load'])
 })
 
-test('where VTube Studio saves over our change, the model is unloaded first, from the second time on with one load', async () => {
-  await start({ savesModelOnUnload: true })
-  await vts.user.pressHotkey('Blush')
-  expect(await sync()).toMatchObject({ success: true, reloadDone: true, statusAfter: clean })
-  expect(loads()).toEqual(['load', 'unload', 'load'])
-  expect((await vts.state()).model).toMatchObject({ id: inky, expressions: { 'blush_soft.exp3.json': true } })
+test.each([0, 200, 1000])(
+  'where VTube Studio saves over our change after %i ms, the model is unloaded first, from the second time on with one load',
+  async modelSaveDelay => {
+    await start({ savesModelOnUnload: true, modelSaveDelay })
+    await vts.user.pressHotkey('Blush')
+    expect(await sync()).toMatchObject({ success: true, reloadDone: true, statusAfter: clean })
+    expect(loads()).toEqual(['load', 'unload', 'load'])
+    expect((await vts.state()).model).toMatchObject({ id: inky, expressions: { 'blush_soft.exp3.json': true } })
 
-  vts.clearLists()
-  await saveOverlayPreset({ name: 'Pink' }, 'custom_pink', { newIdBegins: 'custom_', keepExisting: false })
-  expect(await sync()).toMatchObject({ success: true, reloadDone: true, statusAfter: clean })
-  expect(loads()).toEqual(['unload', 'load'])
-})
+    vts.clearLists()
+    await saveOverlayPreset({ name: 'Pink' }, 'custom_pink', { newIdBegins: 'custom_', keepExisting: false })
+    expect(await sync()).toMatchObject({ success: true, reloadDone: true, statusAfter: clean })
+    expect(loads()).toEqual(['unload', 'load'])
+  },
+)
 
 test('a version that does not load the loaded model again has it unloaded', async () => {
   await start({ savesModelOnUnload: false, reloadsLoadedModel: false })

@@ -4,6 +4,7 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  realpathSync,
   renameSync,
   rmSync,
   statSync,
@@ -186,7 +187,7 @@ test('a reset is not undone by what an earlier drive letter still holds', async 
   await run('prepare-encrypted-runtime')
   writeFileSync(noteOf('Yuzu'), 'mine')
   await endLockHolder(driveLock('O'))
-  await run('reset', '--mount', 'Q')
+  expect(await run('reset', '--mount', 'Q')).toMatchObject({ success: true, recovery_backup: expect.any(String) })
   await run('prepare-encrypted-runtime', '--mount', 'Q')
   expect(existsSync(noteOf('Yuzu'))).toBe(false)
   await run('stop', '--mount', 'Q')
@@ -241,6 +242,33 @@ test('a model whose changes cannot be saved now does not keep those of the other
   expect(existsSync(path.join(state, 'encrypted_cache', 'Yuzu.cache'))).toBe(true)
   giveBack()
   expect(await run('stop')).toMatchObject({ cacheCommit: { saved: ['Mochi'] } })
+})
+
+test('a configuration that is missing for a moment is not deleted by the user', async () => {
+  await run('prepare-encrypted-runtime')
+  writeFileSync(noteOf('Yuzu'), 'mine')
+  const configuration = realpathSync(path.join(path.dirname(noteOf('Yuzu')), 'Yuzu.vtube.json'))
+  renameSync(configuration, `${configuration}.tmp`)
+  const stopped = run('stop')
+  await delay(300)
+  renameSync(`${configuration}.tmp`, configuration)
+  expect(await stopped).toMatchObject({ cacheCommitted: true, cacheCommit: { saved: ['Yuzu'] } })
+  await run('prepare-encrypted-runtime')
+  expect(readFileSync(noteOf('Yuzu'), 'utf8')).toBe('mine')
+  expect(existsSync(path.join(path.dirname(noteOf('Yuzu')), 'Yuzu.vtube.json'))).toBe(true)
+})
+
+test('what could not be saved is saved by the next stop', async () => {
+  await run('prepare-encrypted-runtime')
+  writeFileSync(noteOf('Yuzu'), 'mine')
+  const cache = path.join(state, 'encrypted_cache')
+  // A file in the folder's place refuses everything that is saved
+  writeFileSync(cache, '')
+  expect(await run('stop')).toMatchObject({ success: false, cacheCommitted: false })
+  rmSync(cache)
+  expect(await run('stop')).toMatchObject({ success: true, cacheCommit: { saved: ['Yuzu'] } })
+  await run('prepare-encrypted-runtime')
+  expect(readFileSync(noteOf('Yuzu'), 'utf8')).toBe('mine')
 })
 
 test('the drive stays up while its folder cannot be read: the models may be on air', async () => {

@@ -14,7 +14,14 @@ import { serveDrive } from '../runtime/drive.ts'
 import { resultOf } from '../runtime/failures.ts'
 import { prepareRuntime } from '../runtime/prepare.ts'
 import { startOwnCommand } from '../runtime/program.ts'
-import { allRuntimes, belongsToVts, findRuntime, saveRuntime, withRuntime } from '../runtime/record.ts'
+import {
+  allRuntimes,
+  belongsToVts,
+  findRuntime,
+  type RuntimeRecord,
+  saveRuntime,
+  withRuntime,
+} from '../runtime/record.ts'
 import { stopRuntime } from '../runtime/stop.ts'
 import { guardRuntime } from '../runtime/watchdog.ts'
 import { waitForLauncherEnd } from '../runtime/watchdog-stand-in.ts'
@@ -48,13 +55,17 @@ const defaultIntervals = { interval: 60, settle: 1.5, poll: 2 }
 export const runtimeRegisterAutostart: Command = ({ args }) =>
   resultOf(async () => {
     const plainTextures = !args.flag('disable_plain_textures')
-    const before = await readAutostart()
     await registerAutostart({ vtsFolder: args.vtsFolder, letter: args.driveLetter, plainTextures })
-    // The runtime on the old drive letter has been released, and the next sign-in may be far off
-    const hasMoved = before && before.letter !== args.driveLetter && (await allRuntimes()).length === 0
-    if (hasMoved) await startOwnCommand('runtime-autostart', '--hidden', 'true')
+    // An update or another drive letter has released the runtime, and the next sign-in may be far off
+    if ((await runtimesInUse()).length === 0) await startOwnCommand('runtime-autostart', '--hidden', 'true')
+    else await withRuntime(args.driveLetter, args.vtsFolder, keepAfterVts)
     return { success: true }
   })
+
+/** Keeps a runtime that a launch has prepared when VTube Studio closes. In slow mode its files would take up the disk. */
+async function keepAfterVts(runtime: RuntimeRecord): Promise<void> {
+  if (runtime.mode === 'drive' && !runtime.resident) await saveRuntime({ ...runtime, resident: true })
+}
 
 export const runtimeUnregisterAutostart: Command = ({ args, log }) =>
   resultOf(async () => {
@@ -100,9 +111,15 @@ export const runtimeAutostart: Command = async ({ args, log }) => {
 
 /** True when the user has started another runtime since sign-in. It may be on air, so it must not be released. */
 async function isOtherRuntimeInUse({ vtsFolder, letter }: Autostart): Promise<boolean> {
-  for (const runtime of await allRuntimes()) {
+  for (const runtime of await runtimesInUse()) {
     const isOurs = runtime.mode === 'drive' && runtime.letter === letter && (await belongsToVts(runtime, vtsFolder))
-    if (!isOurs && !(await isAbandoned(runtime))) return true
+    if (!isOurs) return true
   }
   return false
+}
+
+async function runtimesInUse(): Promise<readonly RuntimeRecord[]> {
+  const runtimes = await allRuntimes()
+  const areAbandoned = await Promise.all(runtimes.map(isAbandoned))
+  return runtimes.filter((_runtime, index) => !areAbandoned[index])
 }

@@ -25,7 +25,7 @@ async function resetNamed(context: CommandContext): Promise<AnyAnswer> {
   const names = named.includes(model) ? [model] : named
   if (names.length > 0) return afterStop(context, '正在重置模型缓存...', () => resetOneModel(vtsFolder, names))
   // A file that another program has locked may be this model: its name can't be read
-  throwDamaged((await findModelFiles(vtsFolder)).map(describeDamaged).filter(({ isInUse }) => isInUse))
+  throwDamaged((await findModelFiles(vtsFolder)).map(describeDamaged).filter(({ refusedFile }) => refusedFile !== null))
   return {
     success: false,
     error: '未找到该加密模型',

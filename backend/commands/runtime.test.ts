@@ -22,14 +22,19 @@ import { driveExists, driveRoot } from '../../platform/drives.ts'
 import { readRegistryText, writeRegistryText } from '../../platform/registry.ts'
 import { startupFile } from '../../platform/startup-entry.ts'
 import { delay } from '../../shared/async/time-limit.ts'
+import type { UnknownRecord } from '../../shared/records.ts'
 import type { AnyAnswer } from '../../shared/results.ts'
 import { makeSampleModels } from '../../simulators/models/index.ts'
 import { type SimulatedVts, startSimulatedVts } from '../../simulators/vts/index.ts'
+import { type SampleModel, sampleModels, writeSampleModel } from '../../simulators/vts/sample-models.ts'
 import { argumentsIn } from '../command-line.ts'
+import { readProduct, writeEncryptedModel } from '../models/encrypted-models.ts'
 import { scanModels } from '../models/scan-models.ts'
+import { sealedPayload } from '../protected/sealed-payload.ts'
 import { projectedFolders } from '../runtime/record.ts'
 import { driveLock, endLockHolder, isLockHeld } from '../runtime/runtime-lock.ts'
 import { launcherHotkeyID } from '../vts/hotkey-marks.ts'
+import { hotkeysOf } from '../vts/hotkey-plan.ts'
 import { type CommandName, commands } from './index.ts'
 
 const home = mkdtempSync(path.join(os.tmpdir(), 'runtime-'))
@@ -116,6 +121,23 @@ test('VTube Studio stays open when the launcher quits, without the encrypted mod
   expect(stopped).toMatchObject({ success: true, cacheCommitted: true, cacheCommit: { saved: ['Yuzu'] } })
   expect((await vts.state()).model).toBeNull()
 })
+
+test.each([200, 1000])(
+  'a VTube Studio that saves a model %i ms after unloading it loses no settings at quit',
+  async delayMs => {
+    await run('launch-all')
+    await run('load-model', '--product', 'Yuzu')
+    await vts.configure({ modelSaveDelay: delayMs })
+    // VTube Studio keeps in memory which expressions are active until it unloads the model
+    await vts.user.pressHotkey('Blush')
+    expect(await run('stop', '--skip_vts')).toMatchObject({ cacheCommit: { saved: ['Yuzu'] } })
+    await vts.configure({ modelSaveDelay: 0 })
+    await run('prepare-encrypted-runtime')
+    expect(readFileSync(path.join(modelFolder('Yuzu'), 'Yuzu.vtube.json'), 'utf8')).toContain(
+      '"blush_soft.exp3.json"\n',
+    )
+  },
+)
 
 test('a model that VTube Studio cannot unload keeps its files when the launcher quits', async () => {
   await run('launch-all')
@@ -261,6 +283,23 @@ test('a model file that another program holds is renewed another time', async ()
   expect(await run('prepare-encrypted-runtime')).not.toHaveProperty('projection_file_in_use')
 })
 
+test.each([
+  ['as a link', []],
+  ['in slow mode', ['--use_slow_mode']],
+])("a bought item leaves VTube Studio's folder with the runtime, %s", async (_, items) => {
+  const payload = path.join(home, 'cape.png')
+  writeFileSync(payload, 'a red cape')
+  const sealed = path.join(home, 'TavrinLauncher', 'protected_assets', 'items', 'cape.png.sealed')
+  mkdirSync(path.dirname(sealed), { recursive: true })
+  writeFileSync(sealed, Buffer.concat([...sealedPayload(payload, false)]))
+  await run('prepare-encrypted-runtime', ...items)
+  expect(readFileSync(path.join(vts.folders.items, 'cape.png'), 'utf8')).toBe('a red cape')
+  await run('stop')
+  // A link that leads nowhere still has its name in the folder
+  expect(readdirSync(vts.folders.items)).not.toContain('cape.png')
+  rmSync(sealed)
+})
+
 test('textures may be painted over, unless that is switched off', async () => {
   const mode = () => statSync(path.join(modelFolder('Mochi'), 'textures', 'texture_00.png')).mode & 0o222
   await run('prepare-encrypted-runtime', '--disable_plain_textures')
@@ -284,7 +323,9 @@ test('Windows brings the runtime up without a launcher, and leaves it until that
   expect(existsSync(entry)).toBe(true)
   expect(await run('runtime-mount-status')).toMatchObject({ active: true, waits_for_vts: true })
 
+  // An update stops the runtime and removes the entry; the drive letter may change at any time
   await run('stop', '--skip_vts')
+  await run('runtime-unregister-autostart')
   const onNewLetter = ['--mount', 'Q']
   expect(await run('runtime-register-autostart', ...onNewLetter)).toEqual({ success: true })
   await until(async () => (await run('runtime-mount-status', ...onNewLetter)).watchdog_active === true)
@@ -398,6 +439,41 @@ test('a model on stage stays when its new file is damaged', async () => {
   expect(readFileSync(path.join(modelFolder('Mochi'), 'note.txt'), 'utf8')).toBe('mine')
 })
 
+test('a new version of a model brings hotkeys for its new expressions alone, on keys that the user has left free', async () => {
+  const file = path.join(vts.folder, 'Yuzu.dat')
+  const whole = readFileSync(file)
+  const hotkeys = () => hotkeysOf(JSON.parse(readFileSync(path.join(modelFolder('Yuzu'), 'Yuzu.vtube.json'), 'utf8')))
+  await run('launch-all')
+  await run('load-model', '--product', 'Yuzu')
+  const [deleted, changed, ...others] = hotkeys() as [UnknownRecord, UnknownRecord, ...UnknownRecord[]]
+  const users = [{ ...changed, Triggers: { Trigger1: 'F9' } }, ...others]
+  await vts.user.changeModelSettings({ Hotkeys: users as never })
+  await run('stop')
+
+  const folder = path.join(home, 'new version')
+  writeSampleModel(folder, sampleModels.find(({ folderName }) => folderName === 'Yuzu') as SampleModel)
+  const brought = ['F9', 'F10'].map((Trigger1, index) => {
+    writeFileSync(path.join(folder, 'expressions', `new ${index}.exp3.json`), '{}')
+    const HotkeyID = `${index}`.repeat(32)
+    return { ...deleted, HotkeyID, Name: `New ${index}`, File: `new ${index}.exp3.json`, Triggers: { Trigger1 } }
+  })
+  const configuration = path.join(folder, 'Yuzu.vtube.json')
+  const model = JSON.parse(readFileSync(configuration, 'utf8'))
+  writeFileSync(configuration, JSON.stringify({ ...model, Hotkeys: [...model.Hotkeys, ...brought] }))
+  await writeEncryptedModel(folder, readProduct(file), file)
+
+  const keys = () => hotkeys().map(({ Name, Triggers }) => [Name, (Triggers as UnknownRecord).Trigger1])
+  const usersKeys = users.map(({ Name, Triggers }) => [Name, (Triggers as UnknownRecord).Trigger1])
+  await run('launch-all')
+  expect(keys()).toEqual([...usersKeys, ['New 0', ''], ['New 1', 'F10']])
+  await run('load-model', '--product', 'Yuzu')
+  await vts.user.changeModelSettings({ Hotkeys: users as never })
+  await run('stop')
+  await run('prepare-encrypted-runtime')
+  expect(keys()).toEqual(usersKeys)
+  writeFileSync(file, whole)
+})
+
 test('a model whose file is deleted stays until VTube Studio is closed', async () => {
   const file = path.join(vts.folder, 'Mochi.dat')
   const whole = readFileSync(file)
@@ -479,6 +555,16 @@ test.each<{ readonly reset: readonly [CommandName, ...string[]]; readonly isUsed
   if (isUsedSince) await useLooks({ Mochi: 'as delivered' })
   expect(await run('restore-previous')).toMatchObject({ mode: 'reset_undone', reset_count: 0 })
   expect(await looks()).toEqual({ Mochi: 'blue', Yuzu: 'red' })
+})
+
+test('when another model was changed since a reset, all go back, and forward again', async () => {
+  await useLooks({ Mochi: 'blue', Yuzu: 'blue' })
+  await run('reset-model', '--model', 'Mochi')
+  await useLooks({ Yuzu: 'spoilt' })
+  expect(await run('restore-previous')).toMatchObject({ mode: 'previous_restored', restored_count: 2 })
+  expect(await looks()).toEqual({ Mochi: 'blue', Yuzu: 'blue' })
+  await run('restore-previous')
+  expect(await looks()).toEqual({ Mochi: null, Yuzu: 'spoilt' })
 })
 
 const quickly = ['--watchdog_poll_seconds', '0.05', '--watchdog_interval', '0.3', '--watchdog_settle_seconds', '0.1']

@@ -26,5 +26,7 @@ export const installBundleAssets = folderCommand<InstalledAssets>(async (install
   const { assets } = v.parse(installRequest, args.record)
   const installed = await installAssets(assets, installation, args.driveLetter)
   const failure = installed.results.find(({ success }) => !success)
-  return failure ? { success: false, ...installed, error: failure.error } : { success: true, ...installed }
+  if (!failure) return { success: true, ...installed }
+  const { error, error_en, error_ja } = failure
+  return { success: false, ...installed, error, error_en, error_ja }
 })

@@ -6,6 +6,7 @@ import {
   readFileSync,
   renameSync,
   rmSync,
+  symlinkSync,
   writeFileSync,
 } from 'node:fs'
 import path from 'node:path'
@@ -201,6 +202,14 @@ test('a model that is there is replaced only by itself, and keeps the name that 
   rmSync(String(renamed))
   await download('212', bought)
   expect(readProduct(path.join(place.vts, 'Nimbus_Cloud (2).dat')).product_name).toBe('云朵绵羊')
+})
+
+test('a model file that cannot be read, even one of the same name, keeps no bought model from being installed', async () => {
+  // Opening this file works, but reading it fails, as on a bad sector
+  const unreadable = '/proc/self/mem'
+  for (const name of ['A held file.dat', 'Nimbus_Cloud.dat']) symlinkSync(unreadable, path.join(place.vts, name))
+  expect(await download('212', await buy('212'))).toEqual({ success: true })
+  expect(isIntact(path.join(place.vts, 'Nimbus_Cloud (2).dat'))).toBe(true)
 })
 
 test('a bought model that was damaged is repaired from the maker’s copy', async () => {

@@ -43,6 +43,14 @@ test('VTube Studio is found where it was chosen and counts as running only in it
   expect(await run(detect)).toMatchObject({ success: true, method: 'running_process' })
 })
 
+test('a disk that is not connected is not taken for a missing VTube Studio', async () => {
+  const disk = path.join(path.dirname(vts.folder), 'disconnected disk')
+  symlinkSync(path.join(path.dirname(vts.folder), 'nowhere'), disk)
+  const folder = path.join(disk, 'VTube Studio')
+  expect(await run(checkVts, '--vts', folder)).toEqual({ success: true, vts_running: false, vts_disk_away: true })
+  expect(await run(ensureVtsReady, '--vts', folder)).toMatchObject({ success: false, code: 'VTS_FOLDER_MISSING' })
+})
+
 test('two commands that need VTube Studio start it once and wait for it, and leave a running one alone', async () => {
   await vts.configure({ startTime: 600, silentAfterStart: 300 })
   const before = vts.runs().starts.length

@@ -1,4 +1,4 @@
-import { isVtsFolder, searchVts } from '../../platform/vts-search.ts'
+import { isVtsFolder, mayBeVtsFolder, searchVts } from '../../platform/vts-search.ts'
 import type { Command } from '../command.ts'
 import { anyRunningProgram, closeProgram, installationAt, runningProgram, startProgram } from '../vts/installation.ts'
 
@@ -21,10 +21,14 @@ export const checkVts: Command = async ({ args }) => {
       success: true,
       vts_running: running !== null,
       ...(running ? { vts_started_at: running.startedAt } : {}),
-      ...(isVtsFolder(args.vtsFolder) ? {} : { vts_found: false }),
+      ...(isVtsFolder(args.vtsFolder) ? {} : await whyNotFound(args.vtsFolder)),
     }
   }
   return { success: true, vts_running: (await anyRunningProgram()) !== null }
+}
+
+async function whyNotFound(folder: string) {
+  return (await mayBeVtsFolder(folder)) ? { vts_disk_away: true } : { vts_found: false }
 }
 
 /**
@@ -41,6 +45,7 @@ export const restartVts: Command = async ({ args }) => {
 export const ensureVtsReady: Command = async ({ args, progress, log }) => {
   const folder = args.vtsFolder || ((await searchVts())?.folder ?? '')
   if (!isVtsFolder(folder)) {
+    if (await mayBeVtsFolder(folder)) return diskAway
     return {
       success: false,
       error: '所选文件夹不是 VTube Studio',
@@ -52,4 +57,12 @@ export const ensureVtsReady: Command = async ({ args, progress, log }) => {
   const { resultOf } = await import('../runtime/failures.ts')
   const options = { throughSteam: args.flag('use_steam'), keepsOpen: args.flag('keep_vts_open'), progress, log }
   return resultOf(() => makeReady(installationAt(folder), options))
+}
+
+const diskAway = {
+  success: false,
+  code: 'VTS_FOLDER_MISSING',
+  error: 'VTube Studio 所在的磁盘未连接，请连接后重试',
+  error_en: 'The disk with VTube Studio is not connected. Connect it and try again',
+  error_ja: 'VTube Studio があるディスクが接続されていません。接続してからもう一度お試しください',
 }

@@ -7,6 +7,7 @@ import {
   mkdtempSync,
   readdirSync,
   rmSync,
+  symlinkSync,
   writeFileSync,
 } from 'node:fs'
 import { readFile } from 'node:fs/promises'
@@ -146,6 +147,13 @@ test('puts the new uninstaller in the place of an earlier one, and nowhere else'
   expect(await readFile(backup, 'utf8')).toBe('old')
   expect(JSON.parse((await call('replace-uninstaller', parameters)).output).unchanged).toBe(true)
   expect(readdirSync(installation)).toHaveLength(2)
+
+  const InstallDir = path.join(home, 'link')
+  symlinkSync(installation, InstallDir)
+  const throughLink = path.join(InstallDir, path.basename(UninstallerPath))
+  writeFileSync(UninstallerPath, 'old')
+  expect((await call('replace-uninstaller', { ...parameters, InstallDir, UninstallerPath: throughLink })).code).toBe(0)
+  expect(await readFile(UninstallerPath, 'utf8')).toBe('new')
 
   const refused = [
     path.join(installation, 'Uninstaller.exe'),

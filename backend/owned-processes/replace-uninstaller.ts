@@ -1,7 +1,7 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { copyFile, readFile, rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
-import { isMissing, lstatIfThere } from '../../platform/file-lookup.ts'
+import { isMissing, lstatIfThere, realpathIfThere } from '../../platform/file-lookup.ts'
 import { renameWithRetry } from '../../platform/files.ts'
 import type { Parameters } from './parameters.ts'
 import { fullPath, isSameName } from './paths.ts'
@@ -57,10 +57,10 @@ async function requireUninstaller(folder: string, source: string, target: string
   const given = await lstatIfThere(source)
   if (!given || given.isDirectory()) throw new Error(`Safe uninstaller does not exist: ${source}`)
   if (!given.isFile()) throw new Error('Safe uninstaller must not be a reparse point.')
-  if (!(await lstatIfThere(folder))?.isDirectory()) {
-    throw new Error('Registered installation directory is missing or is a reparse point.')
-  }
-  if (!isSameName(path.dirname(target), folder)) {
+  // The user may have moved the folder to another disk, with a link in its place
+  const [realFolder, realParent] = await Promise.all([folder, path.dirname(target)].map(realpathIfThere))
+  if (!realFolder) throw new Error('Registered installation directory is missing.')
+  if (!realParent || !isSameName(realParent, realFolder)) {
     throw new Error('Registered uninstaller is outside its exact installation directory.')
   }
   if (!/^uninstall( .+)?\.exe$/i.test(path.basename(target))) {

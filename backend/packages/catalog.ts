@@ -1,9 +1,10 @@
 import * as v from 'valibot'
+import { openAddress } from '../../platform/web-request.ts'
 import { isTooLarge, listOf, text } from '../../shared/outside-records.ts'
 import { firstFilledText } from '../../shared/records.ts'
 import { errorText } from '../../shared/results.ts'
 import { shortAnswer } from '../../shared/short-answer.ts'
-import { openAddress, packageAddress } from '../downloads/web.ts'
+import { packageAddress } from '../downloads/package-address.ts'
 import { ActionFailure } from '../failures.ts'
 import { packageManifest } from './manifest.ts'
 import { defaultCatalogues, packageUrlBeside } from './sources.ts'
@@ -25,7 +26,7 @@ export type CatalogEntry = Readonly<v.InferOutput<typeof catalogEntry>>
 const catalogSchema = v.object({
   schema: text,
   version: v.fallback(v.union([v.string(), v.number()]), ''),
-  packages: listOf(catalogEntry),
+  packages: v.fallback(v.array(v.unknown()), []),
 })
 
 export interface Catalogue {
@@ -34,7 +35,8 @@ export interface Catalogue {
   readonly catalogUrl: string
   readonly packages: readonly CatalogEntry[]
   /**
-   * True if packages that the catalogue lacks are no longer published. A file server's manifest names only one package.
+   * True if packages that the catalogue lacks are no longer published. A file server's manifest names only one package,
+   * and a damaged entry can be any package.
    */
   readonly isComplete: boolean
 }
@@ -57,8 +59,7 @@ export async function readCatalog(request: CatalogRequest, log: (text: string) =
     try {
       const isOfRelease = address === request.catalogUrl
       const archiveAddress = isOfRelease ? request.packageAssetUrls[0] : undefined
-      const catalogue = await readCatalogAt(address, archiveAddress, request.timeout * 1000)
-      return { ...catalogue, isComplete: isOfRelease || catalogue.isComplete }
+      return await readCatalogAt(address, archiveAddress, isOfRelease, request.timeout * 1000)
     } catch (error) {
       log(`[catalogue] ${URL.parse(address)?.host}: ${errorText(error)}`)
     }
@@ -73,24 +74,26 @@ export async function readCatalog(request: CatalogRequest, log: (text: string) =
 async function readCatalogAt(
   address: string,
   archiveAddress: string | undefined,
+  isOfRelease: boolean,
   timeoutMs: number,
 ): Promise<Catalogue> {
-  const response = await openAddress(packageAddress(address), {}, AbortSignal.timeout(timeoutMs))
-  const content: unknown = JSON.parse(await shortAnswer(response, maxCatalogBytes))
+  const body = await openAddress(address, { addressOf: packageAddress }, AbortSignal.timeout(timeoutMs))
+  const content: unknown = JSON.parse(await shortAnswer({ body }, maxCatalogBytes))
   if (isTooLarge(content)) throw new Error('The catalogue offers more than anybody could use')
   const onlyArchive = (packageId: string) => archiveAddress ?? packageUrlBeside(address, packageId)
   const manifest = v.safeParse(packageManifest, content)
   if (manifest.success) {
     const { schema, packageId, version, title } = manifest.output
     const single = { packageId, version, title, sha256: '', enabled: true, downloadUrl: onlyArchive(packageId) }
-    return { schema, version, catalogUrl: address, packages: [single], isComplete: false }
+    return { schema, version, catalogUrl: address, packages: [single], isComplete: isOfRelease }
   }
-  const { packages, ...described } = v.parse(catalogSchema, content)
+  const { packages: entries, ...described } = v.parse(catalogSchema, content)
+  const packages = v.parse(listOf(catalogEntry), entries)
   const offers = packages.map(offer => {
-    const unnamed = packages.length === 1 ? onlyArchive(offer.packageId) : ''
+    const unnamed = entries.length === 1 ? onlyArchive(offer.packageId) : ''
     return { ...offer, downloadUrl: absoluteAddress(offer.downloadUrl, address) || unnamed }
   })
-  return { ...described, catalogUrl: address, packages: offers, isComplete: true }
+  return { ...described, catalogUrl: address, packages: offers, isComplete: packages.length === entries.length }
 }
 
 const maxCatalogBytes = 32 * 1024 ** 2

@@ -107,11 +107,11 @@ test('a move that fails costs the store nothing that lies at the other place alr
   const { root } = await readStore()
   await clearStore()
   await install('resident', '1', 'download')
-  await saveStoreFolder(places.find(place => place !== root) ?? '')
+  await saveStoreFolder(places.find(place => place !== root) ?? '', true)
   await install('show', '1', 'download')
   Object.assign(disk, { steps: 0, cutAt: 1, isKilled: false })
   await expect(moveStore(root)).rejects.toThrow('cut off')
-  await saveStoreFolder(root)
+  await saveStoreFolder(root, true)
   expect(await stored()).toEqual(['download resident 1'])
 })
 

@@ -1,6 +1,7 @@
 import { writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { firstBytesOf } from '../../platform/file-lookup.ts'
+import { readEach, requireAll } from '../../platform/read-each.ts'
 import { sha256Of } from '../large-files.ts'
 import type { InstalledPackage } from './installed-package.ts'
 import { type PackageAsset, payloadPathOf } from './manifest.ts'
@@ -27,12 +28,13 @@ export function isDamaged(installed: InstalledPackage): boolean {
  * Returns true if a file begins with zeros and has a wrong digest. A power cut leaves such files with the right size.
  */
 export async function hasBlankFile(installed: InstalledPackage): Promise<boolean> {
-  for (const asset of installed.manifest.assets) {
+  const checked = await readEach(installed.manifest.assets, async asset => {
     const [digest] = digestsOf(asset)
     const file = fileOf(asset, installed)
-    if (digest && file && (await beginsBlank(file)) && (await sha256Of(file)) !== digest) return true
-  }
-  return false
+    if (!digest || !file || !(await beginsBlank(file))) return false
+    return (await sha256Of(file)) !== digest
+  })
+  return checked.found.includes(true) || requireAll(checked).includes(true)
 }
 
 /** Checks a file in the store against the digests from its author. Marks the package as damaged if they differ. */

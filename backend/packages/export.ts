@@ -35,6 +35,8 @@ export interface ExportedPackage {
   readonly skippedAssets: readonly SkippedAsset[]
   /** Files of a web page that were left out because Windows would run them. */
   readonly harmful?: readonly string[]
+  /** Names of web pages that were removed from item scenes, since their addresses can contain secret keys. */
+  readonly webPages?: readonly string[]
 }
 
 interface SkippedAsset {
@@ -49,10 +51,11 @@ export async function exportPackage(
 ): Promise<ExportedPackage> {
   const { manifest, outputPath } = request
   requireBounds(manifest, ...request.workflows)
+  const webPages = new Set<string>()
   return writeArchive(outputPath, async archive => {
     const { payloads, skipped } = await packAssets(archive, request, progress)
     for (const { workflowPath, workflow } of request.workflows) {
-      if (insidePackage('', workflowPath)) archive.addText(workflowPath, portableJson(workflow))
+      if (insidePackage('', workflowPath)) archive.addText(workflowPath, portableJson(workflow, webPages))
     }
     const media = new PackageMedia(archive)
     const livePresets = []
@@ -60,7 +63,8 @@ export async function exportPackage(
       livePresets.push(await media.packPreset(withNewPaths(preset, manifest, payloads)))
     const assets = manifest.assets.map(asset => withPackedFile(asset, payloads.get(asset.assetId)))
     const assetRegistry = manifest.assetRegistry.map(entry => withPackedFile(entry, payloads.get(entry.assetId)))
-    archive.addText('manifest.json', portableJson({ ...manifest, assets, assetRegistry, livePresets }))
+    const content = { ...manifest, assets, assetRegistry, livePresets }
+    archive.addText('manifest.json', portableJson(content, webPages))
 
     const skippedAssets = [
       ...skipped,
@@ -68,7 +72,13 @@ export async function exportPackage(
     ]
     const harmful = [...payloads.values()].flatMap(payload => payload.harmful ?? [])
     const counts = { assetCount: payloads.size, skippedCount: skippedAssets.length }
-    return { outputPath, ...counts, skippedAssets, ...(harmful.length > 0 && { harmful }) }
+    return {
+      outputPath,
+      ...counts,
+      skippedAssets,
+      ...(harmful.length > 0 && { harmful }),
+      ...(webPages.size > 0 && { webPages: [...webPages] }),
+    }
   })
 }
 

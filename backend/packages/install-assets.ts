@@ -7,10 +7,10 @@ import { makeProtectedAvailable } from '../protected/make-available.ts'
 import { isSealedPayload } from '../protected/sealed-payload.ts'
 import type { Installation } from '../vts/installation.ts'
 import { matchesDigests } from './damage.ts'
-import { damagedPackage } from './install.ts'
 import { storeProtected } from './install-protected.ts'
 import { installSceneFile } from './install-scene-file.ts'
 import { storeFolder } from './location.ts'
+import { damagedPreset } from './presets.ts'
 
 const config = v.looseObject({ type: text, entry: text, runtimeFileName: text, sourceIsDirectory: flag })
 const protection = v.looseObject({ mode: text, runtime: text, decryptPolicy: text })
@@ -54,6 +54,8 @@ export interface InstalledAsset {
   readonly entryPath?: string
   readonly targetPath?: string
   readonly error?: string
+  readonly error_en?: string
+  readonly error_ja?: string
   readonly reason?: string
   readonly code?: string
 }
@@ -98,7 +100,7 @@ async function payloadOf(asset: PackagedAsset): Promise<string> {
       ja: 'ライブプリセットパッケージにこの素材がありません',
     })
   }
-  if (!(await matchesDigests(file, asset, store))) throw damagedPackage()
+  if (!(await matchesDigests(file, asset, store))) throw damagedPreset()
   return file
 }
 
@@ -124,9 +126,10 @@ async function withVisibility(
 ): Promise<readonly InstalledAsset[]> {
   if (!results.some(({ installedAsProtected }) => installedAsProtected)) return results
   const { names, problem } = await makeProtectedAvailable(installation.folder, driveLetter)
+  const { error, error_en, error_ja } = problem ?? {}
   return results.map(result => {
     if (!result.installedAsProtected) return result
     const runtimeReady = names.has(result.runtimeName ?? '')
-    return { ...result, runtimeReady, ...(!runtimeReady && problem && { error: problem }) }
+    return { ...result, runtimeReady, ...(!runtimeReady && problem && { error, error_en, error_ja }) }
   })
 }

@@ -17,10 +17,7 @@ export interface StoragePlace {
   readonly developmentBuildPath: boolean
   /** True if the disk of the store is disconnected or can't be read. */
   readonly isDisconnected: boolean
-  /**
-   * Earlier store folders whose disks were disconnected when the user chose another folder. Their packages are moved
-   * later.
-   */
+  /** Earlier store folders whose disks are disconnected. Their packages are moved later. */
   readonly unmoved: readonly string[]
 }
 
@@ -30,7 +27,7 @@ const savedLocation = v.object({
   storageRoot: text,
   /** Earlier store folders that may still hold packages. They are deleted later. */
   earlier: listOf(v.string()),
-  /** Earlier store folders whose packages are still to be moved, because their disks were disconnected. */
+  /** Earlier store folders with packages that are still to be moved, because they couldn't be read. */
   unmoved: listOf(v.string()),
 })
 type SavedLocation = v.InferOutput<typeof savedLocation>
@@ -59,15 +56,17 @@ export async function earlierStoreFolders(): Promise<Pick<SavedLocation, 'earlie
   return readLocation()
 }
 
-/** Saves the new store folder, and keeps the earlier one on record until it is empty. */
-export async function saveStoreFolder(storageRoot: string): Promise<void> {
+/**
+ * Saves the new store folder, and keeps the earlier one on record until it is empty. `isMoved` is false if some packages
+ * of the earlier one are still to be moved.
+ */
+export async function saveStoreFolder(storageRoot: string, isMoved: boolean): Promise<void> {
   const { earlier, unmoved } = await readLocation()
   const before = await storeFolder()
-  const isDisconnected = await isOutOfReach(before)
   await saveLocation({
     storageRoot,
-    earlier: isDisconnected ? earlier : [...earlier, before],
-    unmoved: isDisconnected ? [...unmoved, before] : unmoved,
+    earlier: isMoved ? [...earlier, before] : earlier,
+    unmoved: isMoved ? unmoved : [...unmoved, before],
   })
 }
 
@@ -100,12 +99,13 @@ function defaultFolder(): string {
 export async function describeStorage(): Promise<StoragePlace> {
   const storageRoot = await storeFolder()
   const { unmoved } = await readLocation()
+  const areDisconnected = await Promise.all(unmoved.map(isOutOfReach))
   return {
     storageRoot,
     availableBytes: await availableBytes(storageRoot),
     developmentBuildPath: isInDevelopmentBuild(storageRoot),
     isDisconnected: await isOutOfReach(storageRoot),
-    unmoved,
+    unmoved: unmoved.filter((_, index) => areDisconnected[index]),
   }
 }
 

@@ -2,8 +2,10 @@ import { cp } from 'node:fs/promises'
 import path from 'node:path'
 import { isMissing } from '../../platform/file-lookup.ts'
 import { isInside, isSamePath } from '../../platform/files.ts'
+import { type ReadResult, readEach, requireAll } from '../../platform/read-each.ts'
 import { type DigestedFile, digestOfAll } from '../content-digest.ts'
-import { ActionFailure } from '../failures.ts'
+import { ActionFailure, reasonTextOf, type Text } from '../failures.ts'
+import { warnUser } from '../notices.ts'
 import { withUnfinished } from '../unfinished.ts'
 import { contentsOf } from './contents.ts'
 import { damagedPackage, requireStoreSpace } from './install.ts'
@@ -27,21 +29,31 @@ import {
 
 /**
  * Moves all packages to another folder. Copies and compares them first, then changes the store's folder, and deletes
- * the old files last. Packages that are already in the new folder are kept. If the old folder's disk is disconnected,
- * its packages are moved when the disk is back.
+ * the old files last. Packages that are already in the new folder are kept. What can't be read now is moved later, such
+ * as when the old folder's disk is connected again.
  */
 export async function moveStore(storageRoot: string): Promise<void> {
   if (!path.isAbsolute(storageRoot)) throw unusableFolder()
-  if (await isOutOfReach(await storeFolder())) await withStoreLock(() => saveStoreFolder(storageRoot))
+  if (await isOutOfReach(await storeFolder())) await withStoreLock(() => saveStoreFolder(storageRoot, false))
   else {
     await changeStore(async from => {
       if (isSamePath(from.root, storageRoot)) return
       if (from.packages.some(stored => isInside(folderOf(from, stored), storageRoot))) throw unusableFolder()
-      await copyAll(from, await openForChange(storageRoot))
-      await saveStoreFolder(storageRoot)
+      const refused = await copyAll(from, await openForChange(storageRoot))
+      await saveStoreFolder(storageRoot, refused.length === 0)
+      for (const { element, error } of refused) warnOfRefused(element, from.root, reasonTextOf(error))
     })
   }
   await clearEarlierStores()
+}
+
+function warnOfRefused({ title, packageId }: StoredPackage, folder: string, { zh, en, ja }: Text): void {
+  const name = title || packageId
+  warnUser({
+    zh: `直播预设包“${name}”仍在 ${folder}，能够读取后会自动移过来。${zh}`,
+    en: `The live-preset package “${name}” is still in ${folder}, and comes along once it can be read. ${en}`,
+    ja: `ライブプリセットパッケージ「${name}」はまだ ${folder} にあり、読み取れるようになると移動します。${ja}`,
+  })
 }
 
 /**
@@ -77,20 +89,26 @@ async function removeRemainingPackages(root: string, current: ChangingStore): Pr
  * since it is newer.
  */
 async function movePackages(root: string, to: ChangingStore): Promise<void> {
-  const { packages } = await openForChange(root)
-  await copyAll({ root, packages: packages.filter(({ packageId }) => !to.find(packageId)) }, to)
-  await markAsMoved(root)
+  const from = await openForChange(root)
+  const isThere = ({ packageId }: StoredPackage) => to.find(packageId) !== undefined
+  const refused = await copyAll({ root, packages: from.packages.filter(stored => !isThere(stored)) }, to)
+  if (refused.length === 0) return markAsMoved(root)
+  // Otherwise a package that the user deletes from the store would come back from here
+  for (const stored of from.packages.filter(isThere)) await from.remove(stored).catch(() => {})
 }
 
-async function copyAll(from: PackageStore, to: ChangingStore): Promise<void> {
-  let required = 0
-  for (const stored of from.packages) for (const { size } of await filesOf(from, stored)) required += size
-  await requireStoreSpace(to.root, required)
+/** Copies all packages that can be read, and returns the others. Copies nothing if one of the copies fails. */
+async function copyAll(from: PackageStore, to: ChangingStore): Promise<ReadResult<StoredPackage, unknown>['refused']> {
+  const read = await readEach(from.packages, async stored => ({ stored, files: await filesOf(from, stored) }))
+  const readable = (await isOutOfReach(from.root)) ? requireAll(read) : read.found
+  await requireStoreSpace(
+    to.root,
+    readable.flatMap(({ files }) => files).reduce((total, { size }) => total + size, 0),
+  )
   const before = to.packages
   try {
-    for (const stored of from.packages) {
+    for (const { stored, files } of readable) {
       const copy = to.newFolder()
-      const files = await filesOf(from, stored)
       if (files.length === 0) continue
       await withUnfinished(copy, async () => {
         await cp(folderOf(from, stored), copy, { recursive: true })
@@ -103,6 +121,7 @@ async function copyAll(from: PackageStore, to: ChangingStore): Promise<void> {
     await to.removeWhenEmpty()
     throw error
   }
+  return read.refused
 }
 
 /** Returns the files of a package, or none if the user has deleted its folder. */

@@ -17,12 +17,13 @@ import os from 'node:os'
 import path from 'node:path'
 import { zipSync } from 'fflate'
 import { afterAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { takeWarnings } from '../notices.ts'
 import { importPackage } from './install.ts'
-import { earlierStoreFolders } from './location.ts'
+import { describeStorage, earlierStoreFolders } from './location.ts'
 import { clearEarlierStores, moveStore } from './move.ts'
 import { checkPackages, listPresets, readPresetWorkflow } from './presets.ts'
 import { clearStore, downloadPackage } from './remote.ts'
-import { folderOf, readStore } from './store.ts'
+import { changeStore, folderOf, readStore, type StoredPackage } from './store.ts'
 
 /** Tests that packages which can't be read for the moment are neither forgotten nor deleted nor downloaded again. */
 
@@ -108,6 +109,52 @@ test('packages on a disk that is away are not forgotten, and follow to the folde
   expect(await pictures()).toEqual(['picture of show', 'picture of song'])
   expect(readdirSync(disk)).toEqual([])
   expect(await earlierStoreFolders()).toMatchObject({ earlier: [], unmoved: [] })
+})
+
+/** Makes the system refuse every access to a package's folder. Returns a function that ends this. */
+async function refuse(packageId: string): Promise<() => void> {
+  const store = await readStore()
+  const packageFolder = folderOf(store, store.packages.find(stored => stored.packageId === packageId) as StoredPackage)
+  renameSync(packageFolder, `${folder}/refused`)
+  symlinkSync(packageFolder, packageFolder)
+  return () => {
+    rmSync(packageFolder)
+    renameSync(`${folder}/refused`, packageFolder)
+  }
+}
+
+test('a package that cannot be read does not keep the others from moving, and follows later', async () => {
+  const [before, after] = [path.join(disk, 'presets'), path.join(other, 'presets')]
+  await moveStore(before)
+  for (const name of ['show', 'song', 'tea']) await install(name)
+  const allow = await refuse('song')
+  takeWarnings()
+  await moveStore(after)
+  expect(takeWarnings().warning_en).toMatch(/“song” is still in .*disk.presets.*“song” cannot be opened now/)
+  expect(await pictures()).toEqual(['picture of show', 'picture of tea'])
+  expect((await describeStorage()).unmoved).toEqual([])
+
+  await changeStore(async store => store.remove(store.find('tea') as StoredPackage))
+  await clearEarlierStores()
+  expect(await pictures()).toEqual(['picture of show'])
+  allow()
+  await clearEarlierStores()
+  expect(await pictures()).toEqual(['picture of show', 'picture of song'])
+  expect(existsSync(before)).toBe(false)
+})
+
+test('without an index, a package that cannot be read hides no other, and is not forgotten', async () => {
+  for (const name of ['show', 'song']) await install(name)
+  const allow = await refuse('song')
+  const { root } = await readStore()
+  for (const file of readdirSync(root).filter(name => name.startsWith('live-preset-store.json'))) {
+    rmSync(path.join(root, file))
+  }
+  expect((await listPresets(() => {})).livePresets).toMatchObject([{ packageId: 'show' }])
+  await expect(install('next')).rejects.toThrow()
+  allow()
+  await install('next')
+  expect(await pictures()).toEqual(['picture of next', 'picture of show', 'picture of song'])
 })
 
 test('the default folder can be a link to a disk that is away', async () => {

@@ -2,6 +2,7 @@ import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { strToU8, unzipSync, zipSync } from 'fflate'
 import { expect, test } from 'vitest'
+import type { UnknownRecord } from '../../shared/records.ts'
 import { withServices } from '../../simulators/services/with-services.ts'
 import type { CommandName } from '../commands/index.ts'
 import type { PresetList } from '../commands/live-presets.ts'
@@ -96,6 +97,11 @@ test('files of an item scene come from the store alone, and only to names of the
   ]
   const answer = await run('cp-install-bundle-assets', { assets: refused })
   expect(answer).toMatchObject({ success: false, partialSuccess: false, failedCount: refused.length })
+  expect([answer.error_en, answer.error_ja]).toEqual([
+    'The live-preset package does not have this asset',
+    'ライブプリセットパッケージにこの素材がありません',
+  ])
+  expect((answer.results as readonly UnknownRecord[])[1]?.error_en).toContain('download it again')
   expect(readdirSync(items)).toEqual(['TVR_SCENE_WEB'])
 
   const installed = await run('cp-install-bundle-assets', { assets: [mug, page] })

@@ -9,6 +9,7 @@ import { type ProductData, writeEncryptedModel } from '../models/encrypted-model
 import { readPlainModels } from '../models/plain-models.ts'
 import { smallImage } from '../models/small-image.ts'
 import { sealedPayload } from '../protected/sealed-payload.ts'
+import { requireReadable } from '../share/asset-files.ts'
 import { type AssetToShare, findAsset, listedAsset } from '../share/asset-source.ts'
 import { embeddedMusic } from '../share/embedded-music.ts'
 import { isInstallable } from '../share/installable.ts'
@@ -57,7 +58,10 @@ export async function findPayload({ domain }: PackageAsset, record: ExportRecord
   const installation = installationAt(record.vtsRoot)
   if (domain === 'webCompositions') {
     const page = await findPage(record, installation)
-    return page && { ...page, kind: 'page' }
+    if (!page) return null
+    const { folder, files } = await filesOfPage(page.path, installation)
+    await requireReadable(folder, files)
+    return { ...page, kind: 'page' }
   }
   const source = await findAsset(record, installation)
   return source && (await isInstallable(record.domain, source)) ? { ...source, kind: 'files' } : null

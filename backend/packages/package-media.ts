@@ -1,12 +1,12 @@
 import path from 'node:path'
-import { statIfReadable } from '../../platform/file-lookup.ts'
+import { firstBytesOf } from '../../platform/file-lookup.ts'
 import { isImageOrVideo } from '../../shared/media-files.ts'
 import type { NewArchive } from '../archives/write-archive.ts'
 import type { PackagedPreset } from './manifest.ts'
 
 /** Packs the images and videos that the author has chosen for the presets' cards. */
 export class PackageMedia {
-  /** Chosen files that are missing or have an unsupported format. */
+  /** Chosen files that can't be read or have an unsupported format. */
   readonly missing: string[] = []
   readonly #archive: NewArchive
   readonly #packed = new Map<string, string>()
@@ -35,8 +35,7 @@ export class PackageMedia {
   async #packFile(file: string): Promise<string | undefined> {
     const known = this.#packed.get(file)
     if (known) return known
-    const isUsable = isImageOrVideo(file) && (await statIfReadable(file))?.isFile()
-    if (!isUsable) {
+    if (!isImageOrVideo(file) || !(await isReadable(file))) {
       if (!this.missing.includes(file)) this.missing.push(file)
       return undefined
     }
@@ -45,4 +44,11 @@ export class PackageMedia {
     this.#packed.set(file, pathInPackage)
     return pathInPackage
   }
+}
+
+function isReadable(file: string): Promise<boolean> {
+  return firstBytesOf(file, 1).then(
+    () => true,
+    () => false,
+  )
 }

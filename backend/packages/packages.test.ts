@@ -48,13 +48,18 @@ test('a package of the catalogue is there with all its files, and its workflow c
   expect(await run('official-live-preset-workflow', { livePresetId: 'gone' })).toMatchObject({ success: false })
 })
 
-test('the catalogue of the release is complete, the one package of a file server is not', async () => {
+test('the catalogue of the release is complete, unless an entry is damaged; the one package of a file server is not', async () => {
   const catalogUrl = `${place.services.origin}/download/live-presets/manifest.json`
   const read = async () => {
     const { isComplete, packages } = await run('official-remote-catalog', { catalogUrl })
     return [isComplete, (packages as unknown[]).length]
   }
   expect(await read()).toEqual([true, 3])
+  place.services.faults.add('catalogue', {
+    kind: 'lie',
+    members: { packages: [{ packageId: 'tea_time' }, { title: 'Stage shows' }] },
+  })
+  expect(await read()).toEqual([false, 1])
   place.services.faults.add('catalogue', { kind: 'broken', status: 502 })
   expect(await read()).toEqual([false, 1])
 })
@@ -66,6 +71,26 @@ test('a package without an address lies beside the catalogue of its release', as
   place.services.faults.add('catalogue', { kind: 'lie', members })
   const { packages } = await run('official-remote-catalog', { catalogUrl, packageAssetUrls })
   expect(packages).toMatchObject([{ packageId: 'tea_time', downloadUrl: packageAssetUrls[0], enabled: true }])
+})
+
+test('an older package replaces a newer one only when the user has agreed', async () => {
+  const importVersion = async (version: string, keepsNewer: boolean) => {
+    const packagePath = path.join(place.vts, 'own.zip')
+    const manifest = {
+      schema: 'official_live_preset_package',
+      schemaVersion: 1,
+      packageId: 'own',
+      version,
+      title: 'Own',
+    }
+    writeFileSync(packagePath, zipSync({ 'manifest.json': Buffer.from(JSON.stringify(manifest)) }))
+    const { success, code } = await run('official-package-import', { packagePath, keepsNewer })
+    return [success, code, (await installed()).map(stored => stored.version)]
+  }
+  expect(await importVersion('1.9', true)).toEqual([true, undefined, ['1.9']])
+  expect(await importVersion('1.10', true)).toEqual([true, undefined, ['1.10']])
+  expect(await importVersion('1.9', true)).toEqual([false, 'LIVE_PRESET_OLDER', ['1.10']])
+  expect(await importVersion('1.9', false)).toEqual([true, undefined, ['1.9']])
 })
 
 describe('a download', () => {

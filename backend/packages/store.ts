@@ -5,8 +5,11 @@ import * as v from 'valibot'
 import { namesIn, readIfThere, statIfThere } from '../../platform/file-lookup.ts'
 import { isPlainFileName, removeWithRetry, renameWithRetry } from '../../platform/files.ts'
 import { untilOnDisk } from '../../platform/on-disk.ts'
+import { type ReadResult, readEach, requireAll } from '../../platform/read-each.ts'
 import { listOf, text } from '../../shared/outside-records.ts'
+import { errorText } from '../../shared/results.ts'
 import { ActionFailure } from '../failures.ts'
+import { writeLog } from '../output.ts'
 import { withLock } from '../runtime/runtime-lock.ts'
 import { readStateFile, writeStateFile } from '../state-file.ts'
 import { isOutOfReach, storeFolder } from './location.ts'
@@ -55,7 +58,7 @@ export interface PackageStore {
 /** Throws while the disk of the store is disconnected: the store would look empty. */
 export async function readStore(): Promise<PackageStore> {
   const root = await reachableRoot()
-  const { packages, replacing } = await readIndex(root)
+  const { packages, replacing } = await readIndex(root, takeReadable)
   return replacing ? changeStore(async changing => changing) : { root, packages }
 }
 
@@ -89,7 +92,7 @@ async function reachableRoot(): Promise<string> {
  * store's lock.
  */
 export async function openForChange(root: string): Promise<ChangingStore> {
-  const { packages: known, replacing, placing } = await readIndex(root)
+  const { packages: known, replacing, placing } = await readIndex(root, requireAll)
   if (replacing) {
     const [folderPath, aside] = [path.join(root, replacing.folder), path.join(root, replacing.aside)]
     if (await exists(aside)) {
@@ -214,9 +217,24 @@ function indexFile(root: string): string {
   return path.join(root, 'live-preset-store.json')
 }
 
-async function readIndex(root: string): Promise<StoreIndex> {
+type PackagesRead = ReadResult<string, StoredPackage | null>
+
+function takeReadable({ found, refused }: PackagesRead): PackagesRead['found'] {
+  for (const { element, error } of refused) writeLog(`[live presets] ${element}: ${errorText(error)}`)
+  return found
+}
+
+/** Without an index, searches the folder, and `take` decides about the packages that can't be read. */
+async function readIndex(
+  root: string,
+  take: (packages: PackagesRead) => PackagesRead['found'],
+): Promise<Omit<StoreIndex, 'schema'>> {
   const { success, output } = v.safeParse(storeIndex, await readStateFile(indexFile(root)))
-  return success ? output : { schema: 'live_preset_store', packages: await packagesIn(root) }
+  if (success) return output
+  const found = take(await packagesIn(root)).filter(stored => stored !== null)
+  return {
+    packages: found.filter(({ packageId }, index) => found.findIndex(other => other.packageId === packageId) === index),
+  }
 }
 
 const unknownSource = { sha256: '', remoteSha256: '', origin: 'import', editions: [] } as const
@@ -225,15 +243,14 @@ const unknownSource = { sha256: '', remoteSha256: '', origin: 'import', editions
  * Finds the packages in a folder without an index. Their origin is unknown, so they count as imported, which keeps
  * `prunePackages` from deleting them.
  */
-async function packagesIn(root: string): Promise<readonly StoredPackage[]> {
-  const found = new Map<string, StoredPackage>()
-  for (const folder of (await namesIn(root)).filter(name => isPlainFileName(name) && name[0] !== '.')) {
+async function packagesIn(root: string): Promise<PackagesRead> {
+  const folders = (await namesIn(root)).filter(name => isPlainFileName(name) && name[0] !== '.')
+  return readEach(folders, async folder => {
     const manifest = manifestOf(await readIfThere(path.join(root, folder, 'manifest.json')))
-    if (!manifest || found.has(manifest.packageId)) continue
+    if (!manifest) return null
     const { packageId, version, title } = manifest
-    found.set(packageId, { packageId, version, title, folder, ...unknownSource })
-  }
-  return [...found.values()]
+    return { packageId, version, title, folder, ...unknownSource }
+  })
 }
 
 /** Returns null if the folder isn't a package. */

@@ -1,6 +1,6 @@
 import path from 'node:path'
-import { namesIn } from '../../platform/file-lookup.ts'
-import { insideFolder, removeWithRetry } from '../../platform/files.ts'
+import { namesIn, readIfThere } from '../../platform/file-lookup.ts'
+import { insideFolder, removeWithRetry, replaceFile } from '../../platform/files.ts'
 import { backendStateFolder } from '../../platform/folders.ts'
 import { fileStamp } from '../models/encrypted-models.ts'
 
@@ -16,7 +16,7 @@ export interface ProtectedAsset {
   readonly domain: ProtectedDomain
   readonly fileName: string
   readonly sealed: string
-  /** Identifies the version of the encrypted file: it changes with the content. */
+  /** Identifies the version of the encrypted file: it changes with the content. Empty while the file can't be read. */
   readonly stamp: string
 }
 
@@ -24,14 +24,16 @@ export function isProtectedDomain(domain: string): domain is ProtectedDomain {
   return (protectedDomains as readonly string[]).includes(domain)
 }
 
+/** Lists all protected assets, also those whose file can't be read now. */
 export async function listProtectedAssets(): Promise<readonly ProtectedAsset[]> {
   const lists = protectedDomains.map(async domain => {
     const names = await namesIn(folderOf(domain))
     const sealed = names.filter(name => name.endsWith(extension))
     return Promise.all(
       sealed.map(async name => {
-        const file = path.join(folderOf(domain), name)
-        return { domain, fileName: name.slice(0, -extension.length), sealed: file, stamp: await fileStamp(file) }
+        const sealed = path.join(folderOf(domain), name)
+        const stamp = await fileStamp(sealed).catch(() => '')
+        return { domain, fileName: name.slice(0, -extension.length), sealed, stamp }
       }),
     )
   })
@@ -48,7 +50,21 @@ export function sealedFileOf(domain: ProtectedDomain, fileName: string): string 
 
 /** Deletes an asset's encrypted file. If that fails, the asset appears again; all others still work. */
 export async function forgetProtectedAsset({ sealed }: ProtectedAsset): Promise<void> {
-  await removeWithRetry(sealed).catch(() => {})
+  for (const file of [sealed, ownerFileOf(sealed)]) await removeWithRetry(file).catch(() => {})
+}
+
+/** Returns what `saveOwner` has stored for an encrypted file. Null for a file of the versions up to 2.5. */
+export function ownerOf(sealed: string): Promise<string | null> {
+  return readIfThere(ownerFileOf(sealed))
+}
+
+/** Records who may replace an encrypted file: the package that it comes with. */
+export async function saveOwner(sealed: string, owner: string): Promise<void> {
+  await replaceFile(ownerFileOf(sealed), owner)
+}
+
+function ownerFileOf(sealed: string): string {
+  return `${sealed}.owner`
 }
 
 const extension = '.sealed'

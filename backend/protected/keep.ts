@@ -10,7 +10,7 @@ import { wrongKind } from '../assets/install.ts'
 import { ActionFailure } from '../failures.ts'
 import { sha256Of } from '../large-files.ts'
 import type { Installation } from '../vts/installation.ts'
-import { listProtectedAssets, type ProtectedDomain, sealedFileOf } from './assets.ts'
+import { listProtectedAssets, ownerOf, type ProtectedDomain, saveOwner, sealedFileOf } from './assets.ts'
 import { decryptedText, haveSameContent, isSealedFolder, isWholePayload } from './sealed-payload.ts'
 
 export interface KeptAsset {
@@ -28,8 +28,8 @@ interface WantedAsset {
 }
 
 /**
- * Stores an encrypted payload among the protected assets. If the user's own file or another protected asset has the
- * name, the payload gets a second name, which the next version of the same package replaces.
+ * Stores an encrypted payload among the protected assets. It replaces only an earlier version from the same package. If
+ * the user's own file or any other protected asset has the name, the payload gets a second name.
  */
 export async function keepProtectedAsset(
   payload: string,
@@ -44,19 +44,26 @@ export async function keepProtectedAsset(
   const foreign = new Set(inFolder.filter(name => !known.some(asset => asset.fileName === name)).map(keyOf))
   const { name: stem, ext } = splitName(fileName)
   const owner = packageId ? createHash('sha256').update(packageId).digest('hex') : digest
-  for (const name of [fileName, `${stem}_${owner.slice(0, 8)}${ext}`]) {
+  const ownName = `${stem}_${owner.slice(0, 8)}${ext}`
+  const hasOwnName = known.some(asset => asset.fileName === ownName)
+  for (const name of hasOwnName ? [ownName, fileName] : [fileName, ownName]) {
     const sealed = sealedFileOf(domain, name)
     if (!sealed || foreign.has(keyOf(name))) continue
     const isThere = (await statIfThere(sealed)) !== null
+    const storedFor = isThere ? await ownerOf(sealed) : null
     if (isThere && ((await sha256Of(sealed)) === digest || haveSameContent(sealed, payload))) {
       // Renew the stamp of an asset that the user deleted in VTube Studio: `showProtectedAssets` would delete it again
       if (!inFolder.includes(name)) await utimes(sealed, new Date(), new Date())
+      if (storedFor === null) await saveOwner(sealed, owner)
       return { fileName: name, sealed, wasThere: true }
     }
-    if (isThere && name === fileName && isWholePayload(sealed)) continue
+    // Assets without an owner were stored by versions in which each package could replace them
+    const isOwn = storedFor === owner || (storedFor === null && packageId !== '')
+    if (isThere && !isOwn && isWholePayload(sealed)) continue
     if (!isWholePayload(payload)) throw damagedAsset(fileName)
     await mkdir(path.dirname(sealed), { recursive: true })
     await untilOnDisk(payload)
+    await saveOwner(sealed, owner)
     await renameWithRetry(payload, sealed)
     return { fileName: name, sealed, wasThere: false }
   }

@@ -1,4 +1,4 @@
-import { anyFailureOf } from '../failures.ts'
+import { anyFailureOf, type Failure } from '../failures.ts'
 import { prepareRuntime } from '../runtime/prepare.ts'
 import { runtimesOf } from '../runtime/record.ts'
 
@@ -6,7 +6,7 @@ export interface AvailableAssets {
   /** Names of the encrypted models and protected assets that VTube Studio can use now. */
   readonly names: ReadonlySet<string>
   /** Says why models or assets are missing in `names`. */
-  readonly problem: string | null
+  readonly problem: Failure | null
 }
 
 /**
@@ -28,6 +28,6 @@ export async function makeProtectedAvailable(vtsFolder: string, letter: string):
     const models = runtime?.models.map(({ name }) => name) ?? []
     return { names: new Set([...models, ...assets.map(({ fileName }) => fileName)]), problem: null }
   } catch (error) {
-    return { names: new Set(), problem: anyFailureOf(error).error ?? null }
+    return { names: new Set(), problem: anyFailureOf(error) }
   }
 }

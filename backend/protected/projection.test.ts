@@ -145,3 +145,33 @@ test('a folder that the user has replaced counts as new, not as emptied', async 
   expect(await shown()).toContain('belt.png')
   expect(readFileSync(path.join(items, 'belt.png'), 'utf8')).toBe('a belt')
 })
+
+test('an encrypted file that cannot be read costs only its asset, and a folder of them no model', async () => {
+  keep('hood.png', 'a hood')
+  keep('ring.png', 'a ring')
+  const shown = async (models: readonly unknown[] = []) =>
+    (await showProtectedAssets({ ...runtime, models } as RuntimeRecord)).map(({ fileName }) => fileName)
+  await shown()
+  keep('wig.png', 'a wig')
+  for (const name of ['ring.png', 'wig.png']) {
+    rmSync(sealedFile(name))
+    // A link to itself makes every access fail
+    symlinkSync(sealedFile(name), sealedFile(name))
+  }
+  takeWarnings()
+  const names = await shown()
+  expect(names).toEqual(expect.arrayContaining(['hood.png', 'ring.png']))
+  expect(names).not.toContain('wig.png')
+  expect(takeWarnings().warning_en).toContain('wig.png')
+  for (const name of ['ring.png', 'wig.png']) rmSync(sealedFile(name))
+
+  const folder = path.dirname(sealedFile(''))
+  renameSync(folder, `${folder} away`)
+  symlinkSync(folder, folder)
+  expect(await shown([{ name: 'Yuzu' }])).toEqual([])
+  expect(takeWarnings().warning_en).toContain('“items” cannot be opened now')
+  await expect(shown()).rejects.toThrow()
+  rmSync(folder)
+  renameSync(`${folder} away`, folder)
+  expect(await shown()).toContain('hood.png')
+})

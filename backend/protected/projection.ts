@@ -11,6 +11,7 @@ import {
   statIfThere,
 } from '../../platform/file-lookup.ts'
 import { isInside, removeWithRetry, renameWithRetry, replaceFile } from '../../platform/files.ts'
+import { readEach, requireAll } from '../../platform/read-each.ts'
 import { listOf } from '../../shared/outside-records.ts'
 import { unpackArchive } from '../archives/read-archive.ts'
 import { isModelOrItemFile } from '../assets/file-kinds.ts'
@@ -47,13 +48,18 @@ type ShownAsset = Readonly<v.InferOutput<typeof shownAsset>>
 
 /** Returns the assets that VTube Studio can use now. Deletes those that the user has deleted in its folders. */
 export async function showProtectedAssets(runtime: RuntimeRecord): Promise<readonly ProtectedAsset[]> {
+  const assets = await listProtectedAssets().catch(error => {
+    // The encrypted models can be used without the assets
+    if (runtime.models.length === 0) throw error
+    warnOfFolder(reasonTextOf(error))
+  })
+  if (!assets) return []
   const before = (await readShown(runtime)).filter(({ stamp }) => stamp !== '')
   // Check first: showing an asset creates a missing folder, and all other assets in it would pass for deleted
   const areDeleted = await Promise.all(before.map(shown => isGone(shownPathOf(runtime, shown), shown)))
   const deleted = new Set(before.filter((_, index) => areDeleted[index]))
   const visible: { readonly asset: ProtectedAsset; readonly shown: ShownAsset }[] = []
   const unusable: UnusableAsset[] = []
-  const assets = await listProtectedAssets()
   for (const asset of assets) {
     const { fileName } = asset
     const earlier = before.find(known => isSameAsset(known, asset)) ?? null
@@ -106,6 +112,14 @@ async function updateShown(
   return { domain, fileName, stamp, copy, folderId: await folderIdOf(shownPath) }
 }
 
+function warnOfFolder({ zh, en, ja }: Text): void {
+  warnUser({
+    zh: `VTube Studio 暂时无法使用加密的挂件、背景和特效：${zh}`,
+    en: `VTube Studio cannot use the encrypted items, backgrounds and effects now: ${en}`,
+    ja: `VTube Studio で暗号化されたアイテム・背景・エフェクトを今は使用できません: ${ja}`,
+  })
+}
+
 interface UnusableAsset {
   readonly fileName: string
   readonly reason: Text
@@ -141,9 +155,11 @@ export async function hideProtectedAssets(runtime: RuntimeRecord): Promise<void>
  */
 export async function isDecryptedCopy(vtsFolder: string, domain: ProtectedDomain, fileName: string): Promise<boolean> {
   const runtimes = await runtimesOf(vtsFolder)
-  const lists = await Promise.all(runtimes.map(runtime => readJsonIfThere(listFile(runtime))))
-  const shown = lists.flatMap(list => v.parse(listOf(shownAsset), list))
-  return shown.some(asset => asset.domain === domain && asset.fileName === fileName)
+  const lists = await readEach(runtimes, async runtime => {
+    const shown = v.parse(listOf(shownAsset), await readJsonIfThere(listFile(runtime)))
+    return shown.some(asset => isSameAsset(asset, { domain, fileName }))
+  })
+  return lists.found.includes(true) || requireAll(lists).includes(true)
 }
 
 /** Removes an asset from VTube Studio's folder, unless the user has put a file of their own there. */

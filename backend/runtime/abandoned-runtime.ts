@@ -2,14 +2,14 @@ import { renameWithRetry } from '../../platform/files.ts'
 import { hideProtectedAssets } from '../protected/projection.ts'
 import { installationAt, runningProgram } from '../vts/installation.ts'
 import { pathsOf } from './projection.ts'
-import { driveFolder, newSession, type RuntimeRecord, saveRuntime } from './record.ts'
-import { saveModelChanges, warnOfDiscarded } from './release.ts'
-import { driveLock, isLockHeld, standInLock, watchdogLock } from './runtime-lock.ts'
+import { driveFolder, newSession, type RuntimeRecord, saveRuntime, withoutStamp } from './record.ts'
+import { forEachModel, saveModelChanges, warnOfDiscarded } from './release.ts'
+import { isServed } from './runtime-lock.ts'
 import { removeModel } from './unpacked-model.ts'
 
 /** True when nothing serves the runtime any more and VTube Studio can't use its models, as after a power cut. */
 export async function isAbandoned({ letter, mode, vtsFolder }: RuntimeRecord): Promise<boolean> {
-  for (const lockOf of [driveLock, watchdogLock, standInLock]) if (await isLockHeld(lockOf(letter))) return false
+  if (await isServed(letter)) return false
   // Without the drive VTube Studio can't read the models, but in slow mode it may show one
   return mode === 'drive' || (await runningProgram(installationAt(vtsFolder))) === null
 }
@@ -21,14 +21,17 @@ export async function isAbandoned({ letter, mode, vtsFolder }: RuntimeRecord): P
  */
 export async function continueRuntime(runtime: RuntimeRecord): Promise<RuntimeRecord> {
   if (!(await isAbandoned(runtime))) return runtime
-  const next = { ...runtime, session: newSession() }
+  const { isOnDisk, models } = runtime
+  const next = { ...runtime, session: newSession(), models: isOnDisk ? models : models.map(withoutStamp) }
   try {
-    for (const model of runtime.models) {
+    await forEachModel(runtime, async model => {
       if ((await saveModelChanges(runtime, model)) === 'unusable') warnOfDiscarded([model.name])
-      if (!runtime.isOnDisk) removeModel(pathsOf(runtime, model))
-    }
-    if (!runtime.isOnDisk) await hideProtectedAssets(runtime)
+    })
     await saveRuntime(next)
+    if (!isOnDisk) {
+      for (const model of models) removeModel(pathsOf(runtime, model))
+      await hideProtectedAssets(runtime)
+    }
     if (runtime.mode === 'drive') await renameWithRetry(driveFolder(runtime), driveFolder(next))
     return next
   } catch {

@@ -17,16 +17,15 @@ import path from 'node:path'
 import { afterAll, beforeEach, expect, test, vi } from 'vitest'
 import { delay } from '../../shared/async/time-limit.ts'
 import { takeWarnings } from '../notices.ts'
+import { backUpChanges, findUndoableReset, undoReset } from './model-backups.ts'
 import {
-  backUpChanges,
   changedModels,
   exchangeStates,
   fallbackOf,
-  findUndoableReset,
   forgetChanges,
   loadChanges,
   saveChanges,
-  undoReset,
+  savedStateOf,
 } from './model-cache.ts'
 
 vi.mock('node:fs/promises', { spy: true })
@@ -84,7 +83,7 @@ test('a damaged cache gives way to the one before, and tells what can still be u
   expect(fallbackOf(['Mochi', 'Yuzu'])).toMatchObject({ state: 'verified', newestSavedAt: expect.stringMatching(/Z$/) })
   truncateSync(path.join(cache, 'Mochi.cache.bak'), 200)
   expect(fallbackOf(['Mochi'])).toEqual({ state: 'invalid' })
-  await saveChanges('Yuzu', 'tuesday', [])
+  await saveChanges('Yuzu', 'tuesday', changesOf())
   expect(fallbackOf(['Mochi', 'Yuzu']).state).toBe('partial')
 })
 
@@ -118,11 +117,11 @@ test('a damaged cache does not take the place of the whole one before it', async
 })
 
 test('a backup holds the files as they are', async () => {
-  expect(await backUpChanges('reset', ['Mochi'])).toBeNull()
+  expect(await backUpChanges('reset', ['Mochi'])).toEqual({ folder: null, models: ['Mochi'] })
   await save('monday', 'blue hair')
   await save('tuesday', 'red hair')
-  const backup = await backUpChanges('reset', ['Mochi', 'Yuzu'])
-  expect(readdirSync(path.join(backup ?? '', 'encrypted_cache'))).toEqual(['Mochi.cache', 'Mochi.cache.bak'])
+  const { folder } = await backUpChanges('reset', ['Mochi', 'Yuzu'])
+  expect(readdirSync(path.join(folder ?? '', 'encrypted_cache'))).toEqual(['Mochi.cache', 'Mochi.cache.bak'])
 })
 
 test('saved changes are neither replaced nor backed up for a reset while a copy of them cannot be written', async () => {
@@ -135,8 +134,7 @@ test('saved changes are neither replaced nor backed up for a reset while a copy 
 })
 
 test('a reset can be undone once, until a second session has saved changes', async () => {
-  const look = (model: string, session: string) =>
-    saveChanges(model, session, [{ path: 'look', content: Buffer.from(session) }])
+  const look = (model: string, session: string) => saveChanges(model, session, changesOf(session))
   const models = ['Mochi', 'Yuzu', 'Inky']
   for (const model of models) await look(model, 'before')
   await backUpChanges('reset', models)
@@ -154,11 +152,32 @@ test('a reset can be undone once, until a second session has saved changes', asy
 
 test('resets of several models are undone one after the other', async () => {
   for (const model of ['Mochi', 'Yuzu']) {
-    await saveChanges(model, 'monday', [])
+    await saveChanges(model, 'monday', changesOf())
     await backUpChanges('reset-model', [model])
     await forgetChanges(model)
   }
   for (const expected of [['Yuzu'], ['Mochi'], []]) expect(await undoLastReset(['Mochi', 'Yuzu'])).toEqual(expected)
+})
+
+test('a second reset of all models does not bury the first, and what was done between them can be brought back', async () => {
+  const resetAll = async () => {
+    const { models } = await backUpChanges('reset', await changedModels())
+    for (const model of models) await forgetChanges(model)
+  }
+  for (const model of ['Mochi', 'Yuzu']) await saveChanges(model, 'monday', changesOf('blue hair'))
+  await resetAll()
+  await save('tuesday', 'as delivered')
+  await resetAll()
+  expect(await undoLastReset(['Mochi', 'Yuzu'])).toEqual(['Mochi', 'Yuzu'])
+  expect(['Mochi', 'Yuzu'].map(saved)).toEqual(['blue hair', 'blue hair'])
+  await exchangeStates('Mochi')
+  expect(saved()).toBe('as delivered')
+
+  await save('wednesday', 'green hair')
+  await save('thursday', 'red hair')
+  await resetAll()
+  await undoLastReset(['Mochi'])
+  expect(saved()).toBe('red hair')
 })
 
 test('the last reset is the one that is undone, whatever the clock said before', async () => {
@@ -202,7 +221,7 @@ test('a process that is ended while it saves leaves a whole state', async () => 
   const script = `
     const { saveChanges } = await import(${JSON.stringify(new URL('./model-cache.ts', import.meta.url).href)})
     for (let i = 0; ; i++) {
-      await saveChanges('Mochi', 'session ' + i, [{ path: 'look', content: Buffer.alloc(300_000, 'whole') }])
+      await saveChanges('Mochi', 'session ' + i, { files: [{ path: 'look', content: Buffer.alloc(300_000, 'whole') }], expressions: [] })
       if (i === 1) console.log('saving')
     }`
   for (let round = 0; round < 4; round += 1) {
@@ -217,15 +236,18 @@ test('a process that is ended while it saves leaves a whole state', async () => 
 })
 
 function save(session: string, look: string) {
-  return saveChanges('Mochi', session, [{ path: 'look', content: Buffer.from(look) }])
+  return saveChanges('Mochi', session, changesOf(look))
+}
+
+function changesOf(look?: string) {
+  return { files: look === undefined ? [] : [{ path: 'look', content: Buffer.from(look) }], expressions: [] }
 }
 
 function saved(model = 'Mochi'): string | undefined {
-  return loadChanges(model)[0]?.content?.toString()
+  return loadChanges(model).files[0]?.content?.toString()
 }
 
 async function undoLastReset(models: readonly string[]): Promise<readonly string[]> {
-  const reset = await findUndoableReset(models)
-  if (reset) await undoReset(reset)
-  return reset?.models ?? []
+  const reset = await findUndoableReset(models.map(model => savedStateOf(model).name))
+  return reset ? undoReset(reset, [...reset.states.keys()], false) : []
 }

@@ -1,16 +1,10 @@
 import { readFileSync, renameSync, rmSync } from 'node:fs'
-import { copyFile, mkdir, rm } from 'node:fs/promises'
+import { rm } from 'node:fs/promises'
 import path from 'node:path'
-import {
-  isThereSync,
-  namesIfReadable,
-  namesIn,
-  namesOnConnectedDisk,
-  untilAllowedSync,
-} from '../../platform/file-lookup.ts'
-import { isTemporaryName, keepAsSync, ownFileName, replaceFile } from '../../platform/files.ts'
+import { isThereSync, namesIfReadable, namesOnConnectedDisk, untilAllowedSync } from '../../platform/file-lookup.ts'
+import { isTemporaryName, keepAsSync, ownFileName, replaceFile, replaceFileIf } from '../../platform/files.ts'
 import { backendStateFolder } from '../../platform/folders.ts'
-import { untilOnDisk } from '../../platform/on-disk.ts'
+import { readEach } from '../../platform/read-each.ts'
 import { textOf } from '../../shared/records.ts'
 import type { Text } from '../../shared/text.ts'
 import { reasonTextOf } from '../failures.ts'
@@ -31,6 +25,13 @@ import { warnUser } from '../notices.ts'
  * and ours get another name.
  */
 
+/** The user's changes to a model. */
+export interface ModelChanges {
+  readonly files: readonly SealedEntry[]
+  /** Expressions of the model version that was changed. Null when an older version of the launcher saved the changes. */
+  readonly expressions: readonly string[] | null
+}
+
 /** State of the saved changes that are left after the newest ones were lost. */
 export interface FallbackCache {
   readonly state: 'verified' | 'partial' | 'absent' | 'invalid' | 'unknown'
@@ -42,21 +43,34 @@ export interface FallbackCache {
  * Saves the changes of a session. Changes saved earlier in the same session are replaced; those of the session before
  * are kept as `.bak`.
  */
-export async function saveChanges(model: string, session: string, changes: readonly SealedEntry[]): Promise<void> {
+export async function saveChanges(model: string, session: string, { files, expressions }: ModelChanges): Promise<void> {
   const file = cacheFile(model)
-  if (isThereSync(file) && describe(file)?.session !== session) {
-    // A damaged file must not replace an intact backup
-    if (readIfIntact(file)) await replaceFile(`${file}.bak`, readFileSync(file))
-    else setAside(file)
-  }
-  await replaceFile(file, seal({ model, session, savedAt: new Date().toISOString() }, changes))
+  const content = seal({ model, session, savedAt: new Date().toISOString(), expressions }, files)
+  // The new file is written already, so that a virus scanner holds it and the copy at the same time
+  await replaceFileIf(file, content, async () => {
+    await keepStateBefore(file, session)
+    return true
+  })
+}
+
+/** Keeps the changes of an earlier session as `.bak`. */
+async function keepStateBefore(file: string, session: string): Promise<void> {
+  if (!isThereSync(file) || describe(file)?.session === session) return
+  // A damaged file must not replace an intact backup
+  if (readIfIntact(file)) await replaceFile(`${file}.bak`, readFileSync(file))
+  else setAside(file)
 }
 
 /**
  * Returns the newest changes that can be read; an empty list if the model was never changed. Renames a damaged file,
  * and tells the user which older state is used.
  */
-export function loadChanges(model: string): SealedEntry[] {
+export function loadChanges(model: string): ModelChanges {
+  const files = loadChangedFiles(model)
+  return { files, expressions: describe(cacheFile(model))?.expressions ?? null }
+}
+
+function loadChangedFiles(model: string): SealedEntry[] {
   const file = cacheFile(model)
   const newest = readIfIntact(file)
   if (newest) return newest
@@ -149,7 +163,7 @@ function findFallback(models: readonly string[]): FallbackCache {
 export async function exchangeStates(model: string): Promise<boolean> {
   const file = cacheFile(model)
   const changesBefore = readIfIntact(`${file}.bak`)
-  const before = changesBefore ? readFileSync(`${file}.bak`) : seal({ model, session: '', savedAt: '' }, [])
+  const before = changesBefore ? readFileSync(`${file}.bak`) : deliveredState(model)
   const newest = isThereSync(file) ? readFileSync(file) : null
   // Neither state may be lost when the disk is full or refuses one of the two files
   if (newest) await replaceFile(`${file}.bak`, newest)
@@ -161,6 +175,11 @@ export async function exchangeStates(model: string): Promise<boolean> {
   }
   if (!newest) await rm(`${file}.bak`, { force: true })
   return (changesBefore ?? []).length > 0
+}
+
+/** Returns the content of a file with changes for a model that has none. */
+export function deliveredState(model: string): Buffer {
+  return seal({ model, session: '', savedAt: '' }, [])
 }
 
 /** Deletes a model's saved changes, so that it starts from its model file. */
@@ -177,105 +196,49 @@ export async function removeUnfinished(): Promise<void> {
 
 /** Returns the names of all models with saved changes. */
 export async function changedModels(): Promise<string[]> {
-  const names = await namesOnConnectedDisk(cacheFolder())
-  const ours = names.filter(name => isCacheFile.test(name) && !isOtherFormat(path.join(cacheFolder(), name)))
-  return [...new Set(ours.map(modelIn))]
+  const names = (await namesOnConnectedDisk(cacheFolder())).filter(name => /.\.cache(\.bak)?$/.test(name))
+  // A file that can't be read now counts: whoever wants to change it will be told
+  const { found, refused } = await readEach(names, async name => {
+    return isOtherFormat(path.join(cacheFolder(), name)) ? [] : [name]
+  })
+  return [...new Set([...found.flat(), ...refused.map(({ element }) => element)].map(modelIn))]
 }
-const isCacheFile = /.\.cache(\.bak)?$/
 
-export function hasChanges(model: string): boolean {
+/** What is saved of a model. */
+export interface SavedState {
+  /** Name of the files with the changes, without extension. */
+  readonly name: string
+  readonly hasChanges: boolean
+  /** Time of the last save in ISO 8601; empty without one. */
+  readonly savedAt: string
+}
+
+/** Changes that can't be read now count as existing: `backUpChanges` then tells the user. */
+export function savedStateOf(model: string): SavedState {
+  try {
+    const file = cacheFile(model)
+    return { name: modelIn(path.basename(file)), hasChanges: hasChanges(model), savedAt: describe(file)?.savedAt ?? '' }
+  } catch {
+    return { name: ownFileName(model), hasChanges: true, savedAt: '' }
+  }
+}
+
+function hasChanges(model: string): boolean {
   const file = cacheFile(model)
   return isThereSync(file) || isThereSync(`${file}.bak`)
 }
 
-/**
- * Backs up the saved changes of these models. Returns the folder, or null when there are none. Throws when their disk
- * is disconnected.
- */
-export async function backUpChanges(reason: string, models: readonly string[]): Promise<string | null> {
-  await namesOnConnectedDisk(cacheFolder())
-  const files = models.map(cacheFile).flatMap(file => [file, `${file}.bak`].filter(isThereSync))
-  if (files.length === 0) return null
-  const backup = path.join(backupsFolder(), `${reason}-${nextBackupTime(await ownBackups())}`)
-  const target = path.join(backup, 'encrypted_cache')
-  await mkdir(target, { recursive: true })
-  for (const file of files) await copyFile(file, path.join(target, path.basename(file)))
-  await untilOnDisk(target)
-  return backup
-}
-
-/** Returns a time for a new backup's name that is later than all others, even if the clock was wrong for a while. */
-function nextBackupTime(backups: readonly string[]): string {
-  const last = (backups.at(-1) ?? '').slice(-24).replace(/T(\d\d)-(\d\d)-/, 'T$1:$2:')
-  return new Date(Math.max(Date.now(), Date.parse(last) + 1 || 0)).toISOString().replaceAll(':', '-')
-}
-
-/** Names of the backups made by resets and restores, oldest first. Updates make backups with other names. */
-async function ownBackups(): Promise<readonly string[]> {
-  const names = await namesIn(backupsFolder())
-  const timeIn = (name: string) => name.slice(-24)
-  return names
-    .filter(name => /T[\d-]+\.\d{3}Z$/.test(name))
-    .sort((one, other) => (timeIn(one) < timeIn(other) ? -1 : 1))
-}
-
-/** A reset whose deleted changes can be restored. */
-export interface UndoableReset {
-  readonly models: readonly string[]
-  /** Folder of the backup with the deleted changes. */
-  readonly folder: string
-}
-
-/** Finds the last reset of any of these models that can still be undone; null when there is none. */
-export async function findUndoableReset(models: readonly string[]): Promise<UndoableReset | null> {
-  const wanted = models.map(model => modelIn(path.basename(cacheFile(model))))
-  const resetLater = new Set<string>()
-  for (const backup of (await ownBackups()).filter(name => name.startsWith('reset')).reverse()) {
-    const folder = path.join(backupsFolder(), backup, 'encrypted_cache')
-    const backedUp = [...new Set((await namesIn(folder)).map(modelIn))].filter(model => !resetLater.has(model))
-    const undoable = backedUp.filter(model => isUndoable(model, folder))
-    if (undoable.some(model => wanted.includes(model))) return { models: undoable, folder }
-    for (const model of backedUp) resetLater.add(model)
-  }
-  return null
-}
-
-/** True until a second session has saved changes since the reset, and only if the reset was not undone yet. */
-function isUndoable(model: string, folder: string): boolean {
-  const backedUp = describe(path.join(folder, `${model}.cache`)) ?? describe(path.join(folder, `${model}.cache.bak`))
-  const file = path.join(cacheFolder(), `${model}.cache`)
-  return backedUp !== null && backedUp.session !== describe(file)?.session && !isThereSync(`${file}.bak`)
-}
-
-/**
- * Restores the changes that a reset has deleted. Changes saved since the reset become the state before the last
- * session.
- */
-export async function undoReset({ models, folder }: UndoableReset): Promise<void> {
-  const backedUp = await namesIn(folder)
-  for (const model of models) {
-    const file = path.join(cacheFolder(), `${model}.cache`)
-    const newerChanges = isThereSync(file) ? readFileSync(file) : null
-    for (const name of backedUp.filter(name => modelIn(name) === model)) {
-      await replaceFile(path.join(cacheFolder(), name), readFileSync(path.join(folder, name)))
-    }
-    if (newerChanges) await replaceFile(`${file}.bak`, newerChanges)
-  }
-}
-
-function backupsFolder(): string {
-  return path.join(backendStateFolder(), 'recovery_backups')
-}
-
-function modelIn(fileName: string): string {
+/** Returns the name under which a model's changes are stored, from the name of a file with them. */
+export function modelIn(fileName: string): string {
   return fileName.replace(/\.cache(\.bak)?$/, '')
 }
 
-function cacheFolder(): string {
+export function cacheFolder(): string {
   return path.join(backendStateFolder(), 'encrypted_cache')
 }
 
-function cacheFile(model: string): string {
+/** Returns the path of a model's newest changes. Those before the last session are beside it, as `.bak`. */
+export function cacheFile(model: string): string {
   const defaultFile = defaultCacheFile(model)
   const belongsToOtherVersion = isOtherFormat(defaultFile) || isOtherFormat(`${defaultFile}.bak`)
   return belongsToOtherVersion ? defaultCacheFile(`${ownFileName(model)}.${formatSignature}`) : defaultFile
@@ -285,10 +248,18 @@ function defaultCacheFile(model: string): string {
   return path.join(cacheFolder(), `${ownFileName(model)}.cache`)
 }
 
-function describe(file: string): { readonly session: string; readonly savedAt: string } | null {
+interface CacheDescription {
+  readonly session: string
+  readonly savedAt: string
+  readonly expressions: readonly string[] | null
+}
+
+/** Reads who saved a file with changes, and when. Null when it is missing or damaged. */
+export function describe(file: string): CacheDescription | null {
   return unlessUnusable(() => {
-    const { session, savedAt } = untilAllowedSync(() => readDescription(file))
-    return { session: textOf(session), savedAt: textOf(savedAt) }
+    const { session, savedAt, expressions } = untilAllowedSync(() => readDescription(file))
+    const known = Array.isArray(expressions) ? expressions.map(textOf) : null
+    return { session: textOf(session), savedAt: textOf(savedAt), expressions: known }
   })
 }
 

@@ -1,4 +1,7 @@
+import { readEach } from '../../platform/read-each.ts'
+import { reasonTextOf } from '../failures.ts'
 import { VtsFolderMissing } from '../models/vts-folder.ts'
+import { warnUser } from '../notices.ts'
 import { installationAt, runningProgram } from '../vts/installation.ts'
 import { continueRuntime, isAbandoned } from './abandoned-runtime.ts'
 import { isDriveUp } from './drive.ts'
@@ -6,7 +9,7 @@ import { driveFailure } from './drive-failures.ts'
 import type { PrepareRequest } from './prepare.ts'
 import { ownProgram } from './program.ts'
 import { pathsOf } from './projection.ts'
-import { allRuntimes, belongsToVts, moveToUnusedLetter, newSession, type RuntimeRecord } from './record.ts'
+import { belongsToVts, moveToUnusedLetter, newSession, type RuntimeRecord, readRuntimes } from './record.ts'
 import { releaseRuntime, warnOfDiscarded } from './release.ts'
 import { isUnpacked, setTexturesEditable } from './unpacked-model.ts'
 import { readWantedModel } from './wanted-model.ts'
@@ -19,7 +22,7 @@ export async function openRuntime(request: PrepareRequest): Promise<RuntimeRecor
   const { vtsFolder, letter, plainTextures, resident } = request
   const mode = request.slowMode ? 'slow' : 'drive'
   let existing: RuntimeRecord | null = null
-  for (const runtime of await allRuntimes()) {
+  for (const runtime of await readableRuntimes(letter)) {
     const isSameFolder = await belongsToVts(runtime, vtsFolder)
     const isReusable =
       isSameFolder && runtime.letter === letter && (runtime.mode === mode || (await isUsedByVts(runtime)))
@@ -32,7 +35,8 @@ export async function openRuntime(request: PrepareRequest): Promise<RuntimeRecor
   }
   if (existing && existing.plainTextures !== plainTextures) {
     const unpacked = existing.models.map(model => pathsOf(existing, model))
-    for (const paths of unpacked.filter(isUnpacked)) await setTexturesEditable(paths, plainTextures)
+    // A texture that can't be changed costs only the choice whether it may be painted over
+    await readEach(unpacked, async paths => isUnpacked(paths) && setTexturesEditable(paths, plainTextures))
   }
   return {
     ...(existing ?? { session: newSession(), models: [], damaged: {} }),
@@ -45,6 +49,24 @@ export async function openRuntime(request: PrepareRequest): Promise<RuntimeRecor
     preparedAt: Date.now(),
     isOnDisk: false,
   }
+}
+
+/**
+ * Returns the runtimes on all drive letters. Warns of an unused one whose record can't be read; only that of the wanted
+ * letter is needed.
+ */
+async function readableRuntimes(wantedLetter: string): Promise<readonly RuntimeRecord[]> {
+  const { found, refused } = await readRuntimes()
+  for (const { element: letter, error } of refused) {
+    if (letter === wantedLetter) throw error
+    const { zh, en, ja } = reasonTextOf(error)
+    warnUser({
+      zh: `无法读取虚拟盘 ${letter}: 上一次运行的记录，其中未保存的模型修改暂不可用。${zh}`,
+      en: `The record of an earlier run on drive ${letter}: cannot be read. Model changes that it has not saved are not available now. ${en}`,
+      ja: `ドライブ ${letter}: での以前の実行記録を読み取れません。その未保存のモデル変更は今は使用できません。${ja}`,
+    })
+  }
+  return found
 }
 
 /**

@@ -1,22 +1,23 @@
 import { ownFileName } from '../../platform/files.ts'
 import type { Progress } from '../command.ts'
-import { type ActionFailure, failureWithCode } from '../failures.ts'
-import { checkModel, fileStamp, findModelFiles, stemOf } from '../models/encrypted-models.ts'
-import { DamagedFile } from '../models/sealed-file.ts'
+import { type ActionFailure, failureWithCode, reasonTextOf } from '../failures.ts'
+import { fileStamp, findModelFiles, stemOf } from '../models/encrypted-models.ts'
+import { warnUser } from '../notices.ts'
 import { listProtectedAssets, type ProtectedAsset } from '../protected/assets.ts'
 import { showProtectedAssets } from '../protected/projection.ts'
 import { installationAt, runningProgram } from '../vts/installation.ts'
 import { refuseOutOfReach } from '../vts/out-of-reach.ts'
-import { type DamagedModel, damagedFailure, describeDamaged } from './damaged-models.ts'
+import { type DamagedModel, damagedFailure, damageStampOf, describeDamaged, unreadable } from './damaged-models.ts'
 import { isDriveUp, startDrive, stopDrive } from './drive.ts'
 import { findOldModels, removeOldModels } from './first-generation.ts'
-import { loadChanges, removeUnfinished, warnIfDisconnected } from './model-cache.ts'
+import { loadChanges, type ModelChanges, removeUnfinished, warnIfDisconnected } from './model-cache.ts'
 import { openRuntime } from './open-runtime.ts'
+import { type ModelPlan, planModels, removeOutdated } from './plan-models.ts'
 import { freeFolderName, makeLinks, pathsOf } from './projection.ts'
 import { forgetRuntime, type RuntimeRecord, saveRuntime, type UnpackedModel } from './record.ts'
-import { releaseRuntime, saveModelChanges, warnOfDiscarded } from './release.ts'
+import { releaseRuntime } from './release.ts'
 import { runtimeLock, withLock } from './runtime-lock.ts'
-import { findLockedFile, isUnpacked, isUsable, removeModel, unpackModel } from './unpacked-model.ts'
+import { removeModel, unpackModel } from './unpacked-model.ts'
 import { startStandIn } from './watchdog-stand-in.ts'
 
 export interface PrepareRequest {
@@ -71,27 +72,27 @@ async function makeAvailable(
 ): Promise<Prepared> {
   const { progress } = request
   await startStandIn(opened)
-  await saveRuntime(opened)
+  progress({ message: '验证文件完整性...', percent: 10, scope: 'encrypted_model' })
+  const plan = await removeOutdated(opened, await planModels(opened, files))
+  const newModels = namesForMissing(opened, plan)
+  const models = [...plan.kept, ...newModels.map(({ file: _, ...model }) => model)]
+  await saveRuntime({ ...opened, models, damaged: plan.damaged })
   if (opened.mode === 'drive' && !(await isDriveUp(opened))) {
-    progress({ message: '启动虚拟文件系统...', percent: 10, scope: 'vfs' })
+    progress({ message: '启动虚拟文件系统...', percent: 15, scope: 'vfs' })
     await stopDrive(opened.letter)
     await startDrive(opened).catch(async error => {
       if (opened.models.length === 0) await forgetRuntime(opened.letter)
       throw error
     })
   }
-  progress({ message: '验证文件完整性...', percent: 15, scope: 'encrypted_model' })
-  const plan = await planModels(opened, files)
-  for (const model of opened.models.filter(before => !plan.kept.includes(before))) {
-    if ((await saveModelChanges(opened, model)) === 'unusable') warnOfDiscarded([model.name])
-    removeModel(pathsOf(opened, model))
-  }
-  const runtime = await unpackMissing(opened, plan, progress)
-  await saveRuntime(runtime)
-  const damaged = files.filter(file => Object.hasOwn(runtime.damaged, stemOf(file))).map(describeDamaged)
-  const assets = await showProtectedAssets(runtime)
+  const { runtime, refusedFiles } = await unpackModels(opened, plan, newModels, progress)
+  const [assets] = await Promise.all([showProtectedAssets(runtime), saveRuntime(runtime)])
+  const damaged = files
+    .filter(file => Object.hasOwn(runtime.damaged, stemOf(file)))
+    .map(describeDamaged)
+    .map(model => ({ ...model, refusedFile: refusedFiles.get(model.path) ?? model.refusedFile }))
   // A model file that is in use may be intact: keep the runtime for the next preparation, which tries it again
-  const mayHaveModels = runtime.models.length > 0 || damaged.some(({ isInUse }) => isInUse)
+  const mayHaveModels = runtime.models.length > 0 || damaged.some(({ refusedFile }) => refusedFile !== null)
   if (!mayHaveModels && assets.length === 0) {
     await releaseRuntime(runtime)
     if (damaged.length === 0) return nothingToShow
@@ -102,72 +103,45 @@ async function makeAvailable(
   return { runtime, assets, damaged, lockedFile: plan.lockedFile }
 }
 
-interface Plan {
-  readonly kept: readonly UnpackedModel[]
-  /** Model files that have yet to be unpacked. */
-  readonly missing: readonly string[]
-  readonly damaged: RuntimeRecord['damaged']
-  readonly lockedFile: string | null
+interface NewModel extends UnpackedModel {
+  readonly file: string
 }
 
-/**
- * Decides which models to unpack again: those whose model file has changed, or whose unpacked configuration is damaged.
- * Keeps a model if its model file is damaged, or if its unpacked files are in use: it may be on air.
- */
-async function planModels(runtime: RuntimeRecord, files: readonly string[]): Promise<Plan> {
-  const kept = await modelsWithoutFile(runtime, files)
-  const missing: string[] = []
-  const damaged: Record<string, string> = {}
-  let lockedFile: string | null = null
-  for (const file of files) {
+/** Chooses the folders of the missing models. They get no stamp yet, so that a half-unpacked model is never used. */
+function namesForMissing(runtime: RuntimeRecord, { kept, missing }: ModelPlan): readonly NewModel[] {
+  const newModels: NewModel[] = []
+  for (const file of missing) {
     const name = stemOf(file)
-    const stamp = await fileStamp(file).catch(() => null)
-    const unpacked = runtime.models.find(model => model.name === name && isUnpacked(pathsOf(runtime, model)))
-    if (unpacked && unpacked.stamp === stamp && (await isUsable(pathsOf(runtime, unpacked)))) {
-      kept.push(unpacked)
-      continue
-    }
-    const lockedNow = unpacked ? findLockedFile(pathsOf(runtime, unpacked)) : null
-    lockedFile ??= lockedNow
-    let damageStamp = stamp === null ? unreadable : runtime.damaged[name] === stamp ? stamp : null
-    if (unpacked && stamp !== null) damageStamp ??= findDamage(file, stamp)
-    if (damageStamp !== null) damaged[name] = damageStamp
-    if (unpacked && (lockedNow !== null || damageStamp !== null)) kept.push(unpacked)
-    else if (damageStamp === null) missing.push(file)
+    newModels.push({
+      name,
+      folder: freeFolderName(runtime, ownFileName(name), [...kept, ...newModels]),
+      stamp: '',
+      file,
+    })
   }
-  return { kept, missing, damaged, lockedFile }
+  return newModels
 }
 
-/**
- * Returns unpacked models whose model file was deleted. While VTube Studio runs they are kept, since it may show them.
- */
-async function modelsWithoutFile(runtime: RuntimeRecord, files: readonly string[]): Promise<UnpackedModel[]> {
-  const names = files.map(stemOf)
-  const found = runtime.models.filter(model => !names.includes(model.name) && isUnpacked(pathsOf(runtime, model)))
-  const isRunning = found.length > 0 && (await runningProgram(installationAt(runtime.vtsFolder))) !== null
-  return isRunning ? found : []
-}
-
-/** Unpacks the missing models. Skips damaged ones, and remembers their stamps. */
-async function unpackMissing(
+/** Unpacks the new models. Skips those that can't be used now, and remembers the stamps of damaged model files. */
+async function unpackModels(
   runtime: RuntimeRecord,
-  plan: Plan,
+  plan: ModelPlan,
+  newModels: readonly NewModel[],
   progress: PrepareRequest['progress'],
-): Promise<RuntimeRecord> {
-  const newModels: (UnpackedModel & { readonly file: string })[] = []
-  for (const file of plan.missing) {
-    const name = stemOf(file)
-    // No stamp yet, so that a half-unpacked model isn't used after a crash
-    const folder = freeFolderName(runtime, ownFileName(name), [...plan.kept, ...newModels])
-    newModels.push({ name, folder, stamp: '', file })
-  }
-  await saveRuntime({ ...runtime, models: [...plan.kept, ...newModels], damaged: plan.damaged })
+) {
   if (newModels.length > 0) await warnIfDisconnected()
   const models = [...plan.kept]
   const damaged = { ...plan.damaged }
+  /** Files that the system refuses to read now, by the model file that needs them. */
+  const refusedFiles = new Map<string, string>()
   for (const [index, { file, ...model }] of newModels.entries()) {
-    const changes = loadChanges(model.name)
-    const message = changes.length > 0 ? `从缓存加载 ${model.name}` : '解密DAT文件...'
+    const changes = loadIfReadable(model.name)
+    if ('refusedFile' in changes) {
+      refusedFiles.set(file, changes.refusedFile)
+      damaged[model.name] = unreadable
+      continue
+    }
+    const message = changes.files.length > 0 ? `从缓存加载 ${model.name}` : '解密DAT文件...'
     const percent = 20 + Math.round((65 * index) / newModels.length)
     progress({ message, percent, scope: 'encrypted_model' })
     const place = pathsOf(runtime, model)
@@ -181,35 +155,26 @@ async function unpackMissing(
       damaged[model.name] = damageStampOf(error, file, stamp)
     }
   }
-  return { ...runtime, models, damaged }
+  return { runtime: { ...runtime, models, damaged }, refusedFiles }
 }
-
-function findDamage(file: string, stamp: string): string | null {
-  try {
-    checkModel(file)
-    return null
-  } catch (error) {
-    return damageStampOf(error, file, stamp)
-  }
-}
-
-/** Stamp of a model file that could not be read. The next preparation tries it again. */
-const unreadable = ''
 
 /**
- * Returns the stamp under which a model file is remembered as damaged, or `unreadable` when it may be intact. Throws
- * errors that would stop the other models, too, such as a full disk.
+ * Loads the user's changes to a model. If the system refuses, the model must wait: it would start as it was delivered,
+ * and that state would replace the user's.
  */
-function damageStampOf(error: unknown, file: string, stamp: string): string {
-  const { path: place, code = '', syscall } = error as NodeJS.ErrnoException
-  // Errors while reading, such as for a bad sector, name no file. Only the model file is read here
-  if (place === file || syscall === 'read') return unreadable
-  // Errors that don't come from the system are caused by the model file
-  if (error instanceof DamagedFile || !syscall || fileNameErrors.includes(code)) return stamp
-  throw error
+function loadIfReadable(model: string): ModelChanges | { readonly refusedFile: string } {
+  try {
+    return loadChanges(model)
+  } catch (error) {
+    const { zh, en, ja } = reasonTextOf(error)
+    warnUser({
+      zh: `${model} 暂时无法启动：无法读取为它保存的修改。${zh}`,
+      en: `${model} cannot start now, since your saved changes to it cannot be read. ${en}`,
+      ja: `${model} は今は起動できません。保存済みの変更を読み取れないためです。${ja}`,
+    })
+    return { refusedFile: (error as NodeJS.ErrnoException).path ?? model }
+  }
 }
-/** Errors for file names in the model that the system doesn't allow. */
-const fileNameErrors = ['ENAMETOOLONG', 'EINVAL', 'EISDIR', 'ENOTDIR', 'EEXIST']
 
 function oldModelsDetected(names: readonly string[]): ActionFailure {
   const text = {

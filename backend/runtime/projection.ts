@@ -4,7 +4,9 @@ import { driveRoot } from '../../platform/drives.ts'
 import { namesIn, namesInSync, readIfThere } from '../../platform/file-lookup.ts'
 import { ownFileName } from '../../platform/files.ts'
 import { textOf } from '../../shared/records.ts'
+import type { Text } from '../failures.ts'
 import { configurationExtension, parseConfiguration } from '../models/plain-models.ts'
+import { warnUser } from '../notices.ts'
 import { installationAt } from '../vts/installation.ts'
 import { driveFailure } from './drive-failures.ts'
 import { driveFolder, type RuntimeRecord, runtimeFolder, type UnpackedModel } from './record.ts'
@@ -46,7 +48,8 @@ export function makeLinks(runtime: RuntimeRecord): void {
   if (runtime.mode === 'slow') return
   const { models } = installationAt(runtime.vtsFolder)
   const wanted = runtime.models.map(({ folder }) => path.join(models, folder))
-  const present = linksIntoDrive(runtime.vtsFolder, runtime.letter)
+  const { links: present, unreadable } = findLinks(runtime.vtsFolder, runtime.letter)
+  if (unreadable.length > 0) warnUser(entriesUnreadable(unreadable))
   for (const link of present) if (!wanted.includes(link)) unlinkSync(link)
   try {
     for (const link of wanted.filter(linkPath => !present.includes(linkPath))) {
@@ -62,11 +65,33 @@ export function removeLinks(vtsFolder: string, letter: string): void {
   for (const link of linksIntoDrive(vtsFolder, letter)) unlinkSync(link)
 }
 
-export function linksIntoDrive(vtsFolder: string, letter: string): string[] {
+export function linksIntoDrive(vtsFolder: string, letter: string): readonly string[] {
+  return findLinks(vtsFolder, letter).links
+}
+
+/** Finds the links to the virtual drive in VTube Studio's model folder. An entry that can't be read is none of them. */
+function findLinks(vtsFolder: string, letter: string) {
   const { models } = installationAt(vtsFolder)
-  return namesInSync(models)
-    .map(name => path.join(models, name))
-    .filter(link => isLinkIntoDrive(link, letter))
+  const links: string[] = []
+  const unreadable: string[] = []
+  for (const name of namesInSync(models)) {
+    const link = path.join(models, name)
+    try {
+      if (isLinkIntoDrive(link, letter)) links.push(link)
+    } catch {
+      unreadable.push(name)
+    }
+  }
+  return { links, unreadable }
+}
+
+function entriesUnreadable(names: readonly string[]): Text {
+  const all = names.join(', ')
+  return {
+    zh: `无法读取 VTube Studio 模型文件夹中的 ${all}，请检查其访问权限`,
+    en: `${all} in VTube Studio's model folder cannot be read. Check its permissions`,
+    ja: `VTube Studio のモデルフォルダー内の ${all} を読み取れません。アクセス権を確認してください`,
+  }
 }
 
 /** Returns a folder name that neither the user's models nor other unpacked models use. */
@@ -75,8 +100,15 @@ export function freeFolderName(runtime: RuntimeRecord, wanted: string, others: r
   for (let number = 1; ; number += 1) {
     const name = number === 1 ? wanted : `${wanted} (${number})`
     const linkPath = path.join(models, name)
-    const isFree = isLinkIntoDrive(linkPath, runtime.letter) || !lstatSync(linkPath, { throwIfNoEntry: false })
-    if (isFree && !others.some(({ folder }) => folder === name)) return name
+    if (isFree(linkPath, runtime.letter) && !others.some(({ folder }) => folder === name)) return name
+  }
+}
+
+function isFree(linkPath: string, letter: string): boolean {
+  try {
+    return isLinkIntoDrive(linkPath, letter) || !lstatSync(linkPath, { throwIfNoEntry: false })
+  } catch {
+    return false
   }
 }
 

@@ -4,9 +4,10 @@ import path from 'node:path'
 import { namesIn, realpathIfReadable } from '../../platform/file-lookup.ts'
 import { isSamePath, renameWithRetry } from '../../platform/files.ts'
 import { backendStateFolder } from '../../platform/folders.ts'
+import { type ReadResult, readEach } from '../../platform/read-each.ts'
 import { isRecord } from '../../shared/records.ts'
 import { readStateFile, writeStateFile } from '../state-file.ts'
-import { runtimeLock, withLock } from './runtime-lock.ts'
+import { isServed, runtimeLock, withLock } from './runtime-lock.ts'
 
 /** Describes the runtime on one drive letter. Written before the first change, and deleted after the last. */
 export interface RuntimeRecord {
@@ -36,8 +37,13 @@ export interface UnpackedModel {
   readonly name: string
   /** Name of its folder in VTube Studio's model folder. */
   readonly folder: string
-  /** Stamp of the model file when it was unpacked. */
+  /** Stamp of the model file when it was unpacked. Empty until the model is completely unpacked. */
   readonly stamp: string
+}
+
+/** Marks a model as incomplete, so that what is left of it is never saved as the user's changes. */
+export function withoutStamp(model: UnpackedModel): UnpackedModel {
+  return { ...model, stamp: '' }
 }
 
 /**
@@ -50,14 +56,20 @@ export async function findRuntime(letter: string, vtsFolder = ''): Promise<Runti
   return vtsFolder === '' || (await belongsToVts(runtime, vtsFolder)) ? runtime : null
 }
 
+/** Returns the runtimes on all drive letters, except unused ones whose records can't be read. */
+export async function allRuntimes(): Promise<readonly RuntimeRecord[]> {
+  return (await readRuntimes()).found
+}
+
 /**
- * Returns the runtimes on all drive letters. Throws when their records can't be read, since a model may still be in
- * use.
+ * Reads the records of the runtimes on all drive letters. Throws when one can't be read that a process serves, since a
+ * model may be in use.
  */
-export async function allRuntimes(): Promise<RuntimeRecord[]> {
-  const letters = await namesIn(runtimesFolder())
-  const found = await Promise.all(letters.filter(letter => /^[A-Z]$/.test(letter)).map(letter => findRuntime(letter)))
-  return found.filter(runtime => runtime !== null)
+export async function readRuntimes(): Promise<ReadResult<string, RuntimeRecord>> {
+  const letters = (await namesIn(runtimesFolder())).filter(letter => /^[A-Z]$/.test(letter))
+  const { found, refused } = await readEach(letters, letter => findRuntime(letter))
+  for (const { element: letter, error } of refused) if (await isServed(letter)) throw error
+  return { found: found.filter(runtime => runtime !== null), refused }
 }
 
 /** Returns the runtimes of a VTube Studio folder. */

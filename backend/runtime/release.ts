@@ -1,5 +1,7 @@
 import path from 'node:path'
+import { readEach, requireAll } from '../../platform/read-each.ts'
 import { delay } from '../../shared/async/time-limit.ts'
+import type { Text } from '../failures.ts'
 import { checkModelsFolderExists } from '../models/vts-folder.ts'
 import { warnUser } from '../notices.ts'
 import { hideProtectedAssets } from '../protected/projection.ts'
@@ -7,11 +9,18 @@ import { installationAt } from '../vts/installation.ts'
 import { restorePendingKeys } from '../vts/pending-keys.ts'
 import { stopDrive } from './drive.ts'
 import { fileInUse } from './failures.ts'
-import { saveChanges } from './model-cache.ts'
+import { loadChanges, saveChanges } from './model-cache.ts'
 import { pathsOf, removeLinks, snapshotFolder } from './projection.ts'
 import { driveFolder, forgetRuntime, type RuntimeRecord, removeFolder, type UnpackedModel } from './record.ts'
 import { endLockHolder, standInLock, watchdogLock } from './runtime-lock.ts'
-import { findLockedFile, removeModel, saveChangedFiles, UnusableModel } from './unpacked-model.ts'
+import {
+  type ChangeStore,
+  findLockedFile,
+  isUnpacked,
+  removeModel,
+  saveChangedFiles,
+  UnusableModel,
+} from './unpacked-model.ts'
 
 /** Names of the models whose changes were saved or lost. */
 export interface SavedChanges {
@@ -46,15 +55,31 @@ export async function saveModelChanges(
 ): Promise<'saved' | 'unchanged' | 'unusable'> {
   if (runtime.mode === 'slow') await checkModelsFolderExists(runtime.vtsFolder)
   const paths = pathsOf(runtime, model)
+  // A preparation was ended while it unpacked the model
+  if (model.stamp === '' && !isUnpacked(paths)) return 'unchanged'
+  const store: ChangeStore = {
+    load: () => loadChanges(model.name),
+    save: changes => saveChanges(model.name, runtime.session, changes),
+  }
   for (let attempt = 1; ; attempt += 1) {
     try {
-      const isSaved = await saveChangedFiles(paths, changes => saveChanges(model.name, runtime.session, changes))
+      const { isSaved, unreadable } = await saveChangedFiles(paths, store)
+      if (unreadable.length > 0) warnUser(notSaved(model.name, unreadable))
       return isSaved ? 'saved' : 'unchanged'
     } catch (error) {
       if (!(error instanceof UnusableModel)) throw error
       if (attempt === 5) return 'unusable'
       await delay(200)
     }
+  }
+}
+
+function notSaved(model: string, files: readonly string[]): Text {
+  const names = files.join(', ')
+  return {
+    zh: `${model}：无法读取 ${names}，对它的修改没有保存，其他修改均已保存`,
+    en: `${model}: ${names} cannot be read, so your changes to it are not saved. All others are`,
+    ja: `${model}：${names} を読み取れないため、その変更は保存されていません。他の変更はすべて保存しました`,
   }
 }
 
@@ -80,14 +105,12 @@ async function saveAllChanges(runtime: RuntimeRecord): Promise<SavedChanges> {
   return { saved, discarded }
 }
 
-/** Calls `save` for every model, even if it fails for one. Throws the first error at the end. */
+/** Calls `save` for all models at the same time, even if it fails for one. Throws the first error at the end. */
 export async function forEachModel(
   { models }: Pick<RuntimeRecord, 'models'>,
   save: (model: UnpackedModel) => Promise<void>,
 ): Promise<void> {
-  const failures: unknown[] = []
-  for (const model of models) await save(model).catch(error => failures.push(error))
-  if (failures.length > 0) throw failures[0]
+  requireAll(await readEach(models, save))
 }
 
 function removeCopies(runtime: RuntimeRecord): void {

@@ -20,6 +20,12 @@ export function isLockHeld(lock: string): Promise<boolean> {
   return isNameLocked(systemNameOf(lock))
 }
 
+/** True while a process serves or guards the runtime on a drive letter. */
+export async function isServed(letter: string): Promise<boolean> {
+  const locks = [driveLock, watchdogLock, standInLock].map(lockOf => isLockHeld(lockOf(letter)))
+  return (await Promise.all(locks)).includes(true)
+}
+
 /** Ends the process that holds a lock, unless it is this one. */
 export async function endLockHolder(lock: string): Promise<void> {
   const holder = await lockHolder(systemNameOf(lock))

@@ -21,7 +21,7 @@ test('changes are kept although an image editor makes and removes files of its o
   }
   const product = { product_name: 'Fox', model_name: 'Fox', author: '', is_free: false, icon: '' }
   await writeEncryptedModel(source, product, place.modelFile)
-  await unpackModel(place.modelFile, place, [], true)
+  await unpackModel(place.modelFile, place, { files: [], expressions: null }, true)
 
   const loop = `const { writeFileSync, rmSync } = require('node:fs')
     for (let i = 0; ; i++) {
@@ -35,8 +35,11 @@ test('changes are kept although an image editor makes and removes files of its o
     for (let round = 0; round < 10; round += 1) {
       writeFileSync(path.join(place.folder, 'texture.png'), `painted ${round}`)
       let kept = ''
-      await saveChangedFiles(place, async changes => {
-        kept = String(changes.find(change => change.path === 'texture.png')?.content)
+      await saveChangedFiles(place, {
+        load: () => ({ files: [], expressions: null }),
+        async save({ files }) {
+          kept = String(files.find(change => change.path === 'texture.png')?.content)
+        },
       })
       expect(kept).toBe(`painted ${round}`)
     }

@@ -10,14 +10,15 @@ import {
   writeFileSync,
 } from 'node:fs'
 import path from 'node:path'
-import { isThereSync } from '../../platform/file-lookup.ts'
-import { replaceFile } from '../../platform/files.ts'
+import { isMissing, isThereSync, untilAllowedSync } from '../../platform/file-lookup.ts'
 import { delay } from '../../shared/async/time-limit.ts'
 import { isRecord, valuesIn } from '../../shared/records.ts'
 import { parseForeignJson, readJsonFile } from '../json-file.ts'
 import { readModel, stampOf } from '../models/encrypted-models.ts'
 import { configurationExtension } from '../models/plain-models.ts'
 import type { SealedEntry } from '../models/sealed-file.ts'
+import type { ModelChanges } from './model-cache.ts'
+import { expressionsAmong, withNewExpressions } from './new-expressions.ts'
 
 /** Paths of one unpacked model. */
 export interface ModelPaths {
@@ -38,6 +39,12 @@ interface Snapshot {
   readonly kept: Stamps
 }
 
+/** Loads and saves the user's changes to one model. */
+export interface ChangeStore {
+  load(): ModelChanges
+  save(changes: ModelChanges): Promise<void>
+}
+
 /** The unpacked files are so damaged that VTube Studio can't load the model. They must not replace saved changes. */
 export class UnusableModel extends Error {}
 
@@ -45,42 +52,60 @@ export class UnusableModel extends Error {}
 export async function unpackModel(
   file: string,
   paths: ModelPaths,
-  changes: readonly SealedEntry[],
+  { files: changes, expressions }: ModelChanges,
   plainTextures: boolean,
 ): Promise<void> {
   removeModel(paths)
-  const changed = new Set(changes.map(entry => entry.path))
+  const changed = new Map(changes.map(entry => [entry.path, entry]))
   const original: string[] = []
   for (const entry of readModel(file)) {
     original.push(entry.path)
-    if (!changed.has(entry.path)) writeEntry(paths.folder, entry)
+    const change = changed.get(entry.path)
+    if (!change) writeEntry(paths.folder, entry)
+    else if (change.content && expressions && isConfiguration(entry.path)) {
+      changed.set(entry.path, { ...change, content: withNewExpressions(change.content, entry.content, expressions) })
+    }
   }
-  for (const entry of changes) writeEntry(paths.folder, entry)
+  for (const entry of changed.values()) writeEntry(paths.folder, entry)
   const kept = stampsIn(paths.folder)
   if (!plainTextures) await setTexturesEditable(paths, false)
   const stamps = original.map(name => [name, changed.has(name) ? null : kept[name]])
-  await saveSnapshot(paths, { original: Object.fromEntries(stamps), kept })
+  saveSnapshot(paths, { original: Object.fromEntries(stamps), kept })
+}
+
+/** What `saveChangedFiles` did. */
+export interface SavedFiles {
+  readonly isSaved: boolean
+  /** Changed files that can't be read now. Their changes aren't saved. */
+  readonly unreadable: readonly string[]
 }
 
 /**
- * Gives `save` all files that differ from the model file, unless nothing has changed since the last call. If `save`
- * fails, the next call gives it the same files again. Throws `UnusableModel`.
+ * Saves all files that differ from the model file, unless nothing has changed since the last call. If saving fails, the
+ * next call saves the same files. Throws `UnusableModel`.
  */
-export async function saveChangedFiles(
-  paths: ModelPaths,
-  save: (changes: readonly SealedEntry[]) => Promise<void>,
-): Promise<boolean> {
-  if (!isThereSync(paths.snapshot)) return false
-  if (!isThereSync(paths.folder)) throw new UnusableModel('The live files are gone')
+export async function saveChangedFiles(paths: ModelPaths, store: ChangeStore): Promise<SavedFiles> {
+  const hasSnapshot = isThereSync(paths.snapshot)
+  if (!isThereSync(paths.folder)) {
+    if (hasSnapshot) throw new UnusableModel('The live files are gone')
+    return nothingSaved
+  }
   const { original, kept } = loadSnapshot(paths)
-  if (sameStamps(stampsIn(paths.folder), kept)) return false
-  const { stamps, changes } = await readChanges(paths.folder, original)
-  const removed = Object.keys(original).filter(name => !(name in stamps))
+  if (sameStamps(stampsIn(paths.folder), kept)) return nothingSaved
+  const { stamps, changes, unreadable } = await readChanges(paths.folder, original)
+  // Without a snapshot, files may be missing because the model was not removed completely
+  const isUnknown = (name: string) => unreadable.includes(name) || (!hasSnapshot && !(name in stamps))
+  const removed = Object.keys(original).filter(name => !(name in stamps) && !isUnknown(name))
   checkChanges(changes, removed, stamps)
-  await save([...changes, ...removed.map(name => ({ path: name, content: null }))])
-  await saveSnapshot(paths, { original, kept: stamps })
-  return true
+  const isAllKnown = hasSnapshot && unreadable.length === 0
+  const savedBefore = isAllKnown ? [] : store.load().files.filter(entry => isUnknown(entry.path))
+  const files = [...changes, ...removed.map(name => ({ path: name, content: null })), ...savedBefore]
+  await store.save({ files, expressions: expressionsAmong(Object.keys(original)) })
+  const saved = Object.entries(stamps).filter(([name]) => !unreadable.includes(name))
+  saveSnapshot(paths, { original, kept: Object.fromEntries(saved) })
+  return { isSaved: true, unreadable }
 }
+const nothingSaved: SavedFiles = { isSaved: false, unreadable: [] }
 
 /** Allows or forbids changes to a model's texture files, which users may paint over. */
 export async function setTexturesEditable({ folder }: ModelPaths, areEditable: boolean): Promise<void> {
@@ -146,10 +171,20 @@ function isLocked(file: string): boolean {
 async function readChanges(folder: string, original: Snapshot['original']) {
   for (let attempt = 1; ; attempt += 1) {
     const stamps = stampsIn(folder)
+    const unreadable: string[] = []
     const changes = Object.keys(stamps)
       .filter(name => original[name] !== stamps[name])
-      .flatMap(name => readIfThere(folder, name))
-    if (attempt === 20 || sameStamps(stamps, stampsIn(folder))) return { stamps, changes }
+      .flatMap(name => {
+        try {
+          return readIfThere(folder, name)
+        } catch (error) {
+          // One picture that can't be read costs only itself, but all other changes depend on the configuration
+          if (isConfiguration(name)) throw error
+          unreadable.push(name)
+          return []
+        }
+      })
+    if (attempt === 20 || sameStamps(stamps, stampsIn(folder))) return { stamps, changes, unreadable }
     await delay(100)
   }
 }
@@ -157,7 +192,7 @@ async function readChanges(folder: string, original: Snapshot['original']) {
 /** Returns no entry for a missing file: image editors create and delete temporary files at any moment. */
 function readIfThere(folder: string, name: string): SealedEntry[] {
   try {
-    return [{ path: name, content: readFileSync(path.join(folder, name)) }]
+    return [{ path: name, content: untilAllowedSync(() => readFileSync(path.join(folder, name))) }]
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return []
     throw error
@@ -222,23 +257,21 @@ function loadSnapshot(paths: ModelPaths): Snapshot {
     if (isRecord(snapshot) && isRecord(snapshot.original) && isRecord(snapshot.kept))
       return snapshot as unknown as Snapshot
   } catch (error) {
-    if (!(error instanceof SyntaxError)) throw error
+    if (!(error instanceof SyntaxError || isMissing(error))) throw error
   }
   return { original: compareWithModelFile(paths), kept: {} }
 }
 
 /**
- * Compares the folder with the model file when the snapshot is damaged. If the model file can't be read either, all
- * files count as the user's changes.
+ * Compares the folder with the model file when the snapshot is damaged or missing. If the model file can't be read
+ * either, all files count as the user's changes.
  */
 function compareWithModelFile({ folder, modelFile }: ModelPaths): Snapshot['original'] {
   const stamps = stampsIn(folder)
   const original: Record<string, string | null> = {}
   try {
     for (const { path: name, content } of readModel(modelFile)) {
-      const stamp = stamps[name]
-      const isUnchanged = stamp !== undefined && content.equals(readFileSync(path.join(folder, name)))
-      original[name] = isUnchanged ? stamp : null
+      original[name] = isSameContent(path.join(folder, name), content) ? (stamps[name] ?? null) : null
     }
   } catch {
     // The remaining files count as the user's changes
@@ -246,6 +279,20 @@ function compareWithModelFile({ folder, modelFile }: ModelPaths): Snapshot['orig
   return original
 }
 
-async function saveSnapshot({ snapshot }: ModelPaths, content: Snapshot): Promise<void> {
-  await replaceFile(snapshot, JSON.stringify(content))
+/** False also when the file is missing or can't be read. */
+function isSameContent(file: string, content: Buffer): boolean {
+  try {
+    return content.equals(readFileSync(file))
+  } catch {
+    return false
+  }
+}
+
+/**
+ * Overwrites the snapshot, since a virus scanner would hold up a new file. A half-written one counts as damaged, and is
+ * made again from the model file.
+ */
+function saveSnapshot({ snapshot }: ModelPaths, content: Snapshot): void {
+  mkdirSync(path.dirname(snapshot), { recursive: true })
+  untilAllowedSync(() => writeFileSync(snapshot, JSON.stringify(content)))
 }

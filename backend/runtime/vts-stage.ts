@@ -1,4 +1,5 @@
 import path from 'node:path'
+import { versionOf } from '../../platform/file-lookup.ts'
 import { waitForEnd } from '../../platform/processes.ts'
 import { delay } from '../../shared/async/time-limit.ts'
 import type { AnyAnswer } from '../../shared/results.ts'
@@ -6,7 +7,7 @@ import type { Progress } from '../command.ts'
 import { ActionFailure } from '../failures.ts'
 import { refusalText } from '../vts/errors.ts'
 import { type Installation, installationAt, programOnPort, runningProgram } from '../vts/installation.ts'
-import { readFileOnStage, waitUntilQuiet } from '../vts/model-file.ts'
+import { readFileOnStage, waitUntilSaved } from '../vts/model-file.ts'
 import { loadModel } from '../vts/model-file-reload.ts'
 import { refuseOutOfReach } from '../vts/out-of-reach.ts'
 import { makeReady } from '../vts/readiness.ts'
@@ -104,10 +105,12 @@ async function clearStage(session: Session, { models }: Installation, runtime: R
   const model = await session.request('CurrentModelRequest')
   const file = model.modelLoaded ? await readFileOnStage(models, model) : null
   if (!file || !runtime.models.some(({ folder }) => path.join(models, folder) === path.dirname(file.path))) return
+  const version = await versionOf(file.path)
   await loadModel(session, '', Date.now() + 15_000)
+  const leftAt = Date.now()
   const { modelID } = await session.request('CurrentModelRequest')
   if (modelID === model.modelID) throw new ActionFailure(refusalText(modelBusy))
-  await waitUntilQuiet(file)
+  await waitUntilSaved(file, version, leftAt)
 }
 /** VTube Studio's error for a model that it can't change now, for example because one of its windows is open. */
 const modelBusy = 154

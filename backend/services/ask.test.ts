@@ -49,7 +49,7 @@ test.each([
   ['<h1>系统繁忙</h1>', 'SERVICE_ANSWER_INVALID'],
   ['{}', 'SERVICE_ERROR'],
   ['{"error": "系统繁忙", "code": "BUSY"}', 'BUSY'],
-  ['{"code": 500, "message": "系统繁忙"}', '系统繁忙'],
+  ['{"code": 500, "message": "系统繁忙"}', 'REFUSED'],
   ['{"success": true}', 'whole'],
 ])('with status 200, %s means %s', async (content, outcome) => {
   const answer = ask({ service: 'letters', request: 'apply', content: {}, answer: v.object(confirmed), session: null })

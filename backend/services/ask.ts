@@ -95,12 +95,15 @@ function lostConnection(error: unknown): ServiceFailure {
   return new ServiceFailure(isWrongDate ? 'wrongDate' : 'unreachable')
 }
 
-/** Makes a failure from the service's error message. Masks secrets that the message repeats, since it is logged. */
+/**
+ * Makes a failure from the service's error message. Its code is `REFUSED` when the service gives none. Masks secrets
+ * that the message repeats, since it is logged.
+ */
 function refusalOf(answer: UnknownRecord, { content, session }: ServiceRequest<unknown>): ServiceFailure {
   const [text, code] = [textOf(answer.error) || textOf(answer.message), textOf(answer.code)]
   if (!text) return new ServiceFailure('broken')
   const secrets = [session, ...secretMembers.map(name => content[name])].filter(value => textOf(value) !== '')
   const shown = secrets.reduce((shown: string, secret) => shown.replaceAll(String(secret), '***'), text)
-  return new ServiceFailure({ error: shown.slice(0, 500), ...(code ? { code } : {}) })
+  return new ServiceFailure({ error: shown.slice(0, 500), code: code || 'REFUSED' })
 }
 const secretMembers = ['password', 'code', 'verify_token', 'verified_token', 'reset_token', 'session_token']

@@ -1,8 +1,6 @@
 import { type AnyAnswer, errorText, type Result } from '../../shared/results.ts'
 import type { Command, CommandContext } from '../command.ts'
-import { AnswerStatus } from '../downloads/web.ts'
 import { failureOf } from '../failures.ts'
-import { ServiceFailure } from './failures.ts'
 
 /** Makes a command that calls web services. Their errors become failure records with `membersOfFailure`. */
 export function serviceCommand<Reply extends Result>(
@@ -20,7 +18,6 @@ export function serviceCommand<Reply extends Result>(
 
 /** Returns the failure record for an error of a service, a download or the disk. Throws other errors again. */
 function resultOf(error: unknown): Result {
-  if (error instanceof AnswerStatus) return new ServiceFailure('broken').result
   const explained = failureOf(error)
   if (!explained) throw error
   return { ...explained, message: explained.error }

@@ -67,6 +67,12 @@ const known = {
     error_en: 'Sign in first',
     error_ja: '先にログインしてください',
   },
+  signInReplaced: {
+    code: 'SIGN_IN_REPLACED',
+    error: '之后又登录或退出了账号，这次登录已取消',
+    error_en: 'You have signed in or out again since; this sign-in was cancelled',
+    error_ja: 'その後に別のログインまたはログアウトがあったため、このログインは取り消されました',
+  },
   folderUnknown: {
     code: 'VTS_FOLDER_UNKNOWN',
     error: '请先设置VTS路径',

@@ -113,7 +113,8 @@ function fileNameIn(domain: ProtectedDomain, wanted: string, names: readonly str
 async function findModel(asset: ListedAsset, installation: Installation): Promise<AssetToShare | null> {
   const { folder: vtsFolder, models } = installation
   const names = [asset.vtsModelName, asset.modelName, asset.name, asset.fileName].filter(Boolean)
-  const folder = await findModelFolder(asset, names, models)
+  const errors: unknown[] = []
+  const folder = await findModelFolder(asset, names, models, errors)
   const runtimes = await runtimesOf(vtsFolder)
   const unpackedModel = runtimes.flatMap(runtime => runtime.models).find(model => model.folder === folder)
   // While a model is in use, its folder holds decrypted files, which must not leave this computer: share the encrypted
@@ -125,17 +126,19 @@ async function findModel(asset: ListedAsset, installation: Installation): Promis
   const given = unpackedModel ? [] : recordedPathsOf(asset)
   const files = await findModelFiles(vtsFolder)
   const sealed = await sourceAt(files.find(file => given.includes(file) || stems.includes(stemOf(file))))
+  if (!sealed && errors.length > 0) throw errors[0]
   return sealed && { ...sealed, isSealed: true }
 }
 
-/** Returns the name of the model's folder among VTube Studio's models. */
+/** Returns the name of the model's folder among VTube Studio's models. Adds an error for each model that can't be read. */
 async function findModelFolder(
   asset: ListedAsset,
   names: readonly string[],
   models: string,
+  errors: unknown[],
 ): Promise<string | undefined> {
   const [given = ''] = pathPartsIn(models, asset) ?? []
-  const files = await listModelFiles(models)
+  const files = await listModelFiles(models, error => errors.push(error))
   const isNamed = ({ path: file }: { readonly path: string }) =>
     names.some(name => [name, `${name}.vtube.json`].includes(path.basename(file)))
   const known = files.find(({ modelID }) => modelID !== '' && modelID === asset.id) ?? files.find(isNamed)

@@ -2,18 +2,21 @@ import path from 'node:path'
 import * as v from 'valibot'
 import { statIfReadable } from '../../platform/file-lookup.ts'
 import { flag, listOf } from '../../shared/outside-records.ts'
+import { recordsIn } from '../../shared/records.ts'
 import { portableJson } from '../archives/portable-json.ts'
 import { writeArchive } from '../archives/write-archive.ts'
 import type { Progress } from '../command.ts'
 import { anyFailureOf, type Failure } from '../failures.ts'
 import type { Installation } from '../vts/installation.ts'
+import { isWebPage } from '../vts/web-pages.ts'
+import { filesOf, requireReadable } from './asset-files.ts'
 import { type AssetToShare, findAsset, type ListedAsset, listedAsset } from './asset-source.ts'
 import { assetsFile, type BundledAsset, manifestFile } from './bundle.ts'
 import { embeddedMusic } from './embedded-music.ts'
 import { isInstallable, unlessDamaged } from './installable.ts'
 import { filesOfPage, isItemPage } from './item-page.ts'
 import { readPortableScene } from './item-scene.ts'
-import { filesOf, type PackedFile, packFiles } from './pack-asset.ts'
+import { type PackedFile, packFiles } from './pack-asset.ts'
 import { requireBounds } from './require-bounds.ts'
 
 export const exportRequest = v.object({
@@ -36,6 +39,10 @@ export interface ExportedShare {
   readonly unreadable?: readonly UnreadableAsset[]
   /** Files of web pages that were left out because Windows would run them. */
   readonly harmful?: readonly string[]
+  /** Names of web pages that were removed from item scenes, since their addresses can contain secret keys. */
+  readonly webPages?: readonly string[]
+  /** Names of the models whose files are in the bundle. */
+  readonly models?: readonly string[]
 }
 
 /** An asset that can't be read, with the reason in all languages. */
@@ -51,7 +58,8 @@ export async function exportBundle(
   requireBounds(request.manifest)
   const listed = request.include_assets ? request.assets : []
   const wanted = listed.filter(asset => !(request.skip_builtin_assets && asset.isBuiltinAsset))
-  const { found, missing, unreadable } = await findAssets(wanted, installation)
+  const webPages = new Set<string>()
+  const { found, missing, unreadable } = await findAssets(wanted, installation, webPages)
   const onChunk = await progressReporter(found, progress)
   const assetCount = await writeArchive(request.output_path, async archive => {
     const packedBefore = new Map<string, readonly PackedFile[]>()
@@ -80,23 +88,29 @@ export async function exportBundle(
       })
     }
     archive.addText(assetsFile, JSON.stringify({ schema: 'cp_bundle_assets', assets }))
-    archive.addText(manifestFile, portableJson(request.manifest))
+    archive.addText(manifestFile, portableJson(request.manifest, webPages))
     return packedBefore.size
   })
   const harmful = found.flatMap(page => page.harmful ?? [])
+  const models = found.filter(({ asset }) => asset.domain === 'models').map(({ asset }) => asset.name)
   return {
     assetCount,
     skippedCount: listed.length - found.length,
     ...(missing.length > 0 && { missing }),
     ...(unreadable.length > 0 && { unreadable }),
     ...(harmful.length > 0 && { harmful }),
+    ...(webPages.size > 0 && { webPages: [...webPages] }),
+    ...(models.length > 0 && { models }),
   }
 }
 
 interface FoundAsset {
   readonly asset: ListedAsset
   readonly source: AssetToShare
-  /** Listed before the archive is created, since the archive can be saved in the same folder. */
+  /**
+   * Listed before the archive is created, since the archive can be saved in the same folder. Empty if nothing of the
+   * asset may leave this computer.
+   */
   readonly files: readonly string[]
   /** Path of the web page within its folder. Empty for other assets. */
   readonly entry: string
@@ -107,15 +121,15 @@ interface FoundAsset {
   readonly content?: Buffer
 }
 
-async function findAssets(assets: readonly ListedAsset[], installation: Installation) {
+async function findAssets(assets: readonly ListedAsset[], installation: Installation, webPages: Set<string>) {
   const found: FoundAsset[] = []
   const missing: string[] = []
   const unreadable: UnreadableAsset[] = []
   for (const asset of assets) {
     const name = asset.name || asset.fileName
     try {
-      const foundAsset = await findContent(asset, installation)
-      if (foundAsset) found.push(foundAsset)
+      const foundAsset = await findContent(asset, installation, webPages)
+      if (foundAsset && foundAsset.files.length > 0) found.push(foundAsset)
       missing.push(...(foundAsset ? (foundAsset.missing ?? []) : [name]))
     } catch (error) {
       unreadable.push({ ...anyFailureOf(error), name })
@@ -124,7 +138,11 @@ async function findAssets(assets: readonly ListedAsset[], installation: Installa
   return { found, missing, unreadable }
 }
 
-async function findContent(asset: ListedAsset, installation: Installation): Promise<FoundAsset | null> {
+async function findContent(
+  asset: ListedAsset,
+  installation: Installation,
+  webPages: Set<string>,
+): Promise<FoundAsset | null> {
   const music = embeddedMusic(asset)
   if (music) {
     const source = { path: music.fileName, isFolder: false, isSealed: false }
@@ -134,12 +152,14 @@ async function findContent(asset: ListedAsset, installation: Installation): Prom
   if (!source) return null
   if (asset.domain === 'items' && isItemPage(source, installation)) {
     const { folder, files, harmful, hidden } = await filesOfPage(source.path, installation)
+    await requireReadable(folder, files)
     const entry = path.relative(folder, source.path).split(path.sep).join('/')
     return { asset, source: { ...source, path: folder, isFolder: true }, files, entry, harmful, missing: hidden }
   }
   if (asset.domain === 'itemScenes') {
     const scene = await unlessDamaged(() => readPortableScene(source.path, installation))
-    return scene && { asset, source, files: [''], entry: '', content: Buffer.from(JSON.stringify(scene)) }
+    const files = recordsIn(scene?.Items).every(isWebPage) ? [] : ['']
+    return scene && { asset, source, files, entry: '', content: Buffer.from(portableJson(scene, webPages)) }
   }
   const files = (await isInstallable(asset.domain, source)) ? await filesOf(source) : []
   return files.length > 0 ? { asset, source, files, entry: '' } : null

@@ -71,7 +71,7 @@ export async function importBundle(
     const unknown = [...unread, ...unusable.map(({ staged }) => staged.name)]
     // The page starts encrypted models itself
     const areProtected = listed.some(({ asset }) => asset.isSealed && isProtectedDomain(asset.domain))
-    const problem = areProtected && (await makeProtectedAvailable(installation.folder, driveLetter)).problem
+    const problem = areProtected && (await makeProtectedAvailable(installation.folder, driveLetter)).problem?.error
     const [imported, skipped] = [installed.filter(({ wasThere }) => !wasThere), installed.filter(one => one.wasThere)]
     return {
       ...bundleInfo,

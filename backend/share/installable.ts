@@ -6,13 +6,15 @@ import { parseForeignJson } from '../json-file.ts'
 import { isIntact } from '../models/encrypted-models.ts'
 import { readDescription } from '../models/sealed-file.ts'
 import { layersOf } from '../vts/item-scene-template.ts'
+import { filesOf, requireReadable } from './asset-files.ts'
 import type { AssetToShare } from './asset-source.ts'
 
 /**
  * Returns false if the file is damaged or has the wrong kind, since another launcher would then refuse the whole
- * bundle. Throws if the file can't be read.
+ * bundle. Throws if one of its files can't be read.
  */
 export async function isInstallable(domain: string, source: AssetToShare): Promise<boolean> {
+  await requireReadable(source.path, await filesOf(source))
   return (await unlessDamaged(() => hasValidContent(domain, source))) === true
 }
 

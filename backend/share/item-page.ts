@@ -8,8 +8,8 @@ import type { StagedAsset } from '../assets/staging.ts'
 import { sealedFileOf } from '../protected/assets.ts'
 import type { Installation } from '../vts/installation.ts'
 import { compositionParts } from '../vts/item-scene-library.ts'
+import { filesBelow } from './asset-files.ts'
 import type { AssetToShare } from './asset-source.ts'
-import { filesBelow } from './pack-asset.ts'
 
 /**
  * Folder for the web pages of items. It must hold only folders, since VTube Studio takes images beside a page for an

@@ -3,7 +3,7 @@ import path from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { insideFolder, isPlainFileName } from '../../platform/files.ts'
 import { isTooLarge } from '../../shared/outside-records.ts'
-import { recordOf, textOf, type UnknownRecord } from '../../shared/records.ts'
+import { recordOf, recordsIn, textOf, type UnknownRecord } from '../../shared/records.ts'
 import { refuseRemoteReferences } from '../archives/remote-references.ts'
 import { placeAsset } from '../assets/placing.ts'
 import type { StagedAsset } from '../assets/staging.ts'
@@ -11,6 +11,7 @@ import { parseForeignJson, readJsonFile } from '../json-file.ts'
 import type { Installation } from '../vts/installation.ts'
 import { readSavedScenes, readScene, type SavedScene, sceneExtension } from '../vts/item-scene-library.ts'
 import { layersOf, sourceOf } from '../vts/item-scene-template.ts'
+import { isWebPage } from '../vts/web-pages.ts'
 import { damagedBundle } from './bundle.ts'
 
 /** Returns a scene that the user saved in VTube Studio without the paths and ids of this computer. */
@@ -66,17 +67,26 @@ async function findIncompleteScene(
   present: readonly SavedScene[],
   folder: string,
 ): Promise<SavedScene | undefined> {
-  const wanted = JSON.stringify(layers)
+  const wanted = JSON.stringify(withoutPages(layers))
   for (const other of present.filter(({ publishable }) => !publishable)) {
     const content = recordOf(await readJsonFile(path.join(folder, other.fileName)))
-    if (JSON.stringify(content.Items) === wanted) return other
+    if (JSON.stringify(withoutPages(recordsIn(content.Items))) === wanted) return other
   }
   return undefined
 }
 
-/** Returns a text that is equal for scenes with the same arrangement of the same files. */
+/**
+ * Returns a text that is equal for scenes with the same arrangement of the same files. Ignores pages from the web: the
+ * user's own scene comes back without them.
+ */
 function comparableContentOf({ portableTemplate, dependencies }: SavedScene): string {
-  return JSON.stringify([portableTemplate?.scene, dependencies.map(({ contentSha256 }) => contentSha256)])
+  const layers = recordsIn(portableTemplate?.scene.Items)
+  const files = dependencies.filter((_, index) => !isWebPage(layers[index])).map(({ contentSha256 }) => contentSha256)
+  return JSON.stringify([withoutPages(layers), files])
+}
+
+function withoutPages(layers: readonly UnknownRecord[]): readonly UnknownRecord[] {
+  return layers.filter(layer => !isWebPage(layer))
 }
 
 function withInstalledName(layer: UnknownRecord, names: ReadonlyMap<string, string>, items: string): UnknownRecord {

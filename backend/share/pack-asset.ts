@@ -1,15 +1,12 @@
 import { readFile } from 'node:fs/promises'
 import path from 'node:path'
-import { entriesBelow } from '../../platform/file-lookup.ts'
-import { isPlainFileName } from '../../platform/files.ts'
 import { recordOf } from '../../shared/records.ts'
 import { portableJson } from '../archives/portable-json.ts'
-import { listsModelParts } from '../archives/remote-references.ts'
 import type { NewArchive } from '../archives/write-archive.ts'
-import { isModelOrItemFile } from '../assets/file-kinds.ts'
 import { parseForeignJson } from '../json-file.ts'
 import type { SealedEntry } from '../models/sealed-file.ts'
 import { withLauncherHotkeys } from '../vts/hotkey-plan.ts'
+import { filesOf } from './asset-files.ts'
 import type { AssetToShare } from './asset-source.ts'
 import { unlessDamaged } from './installable.ts'
 
@@ -27,14 +24,6 @@ export async function packAsset(
   onChunk: (bytes: number) => void,
 ): Promise<readonly PackedFile[]> {
   return packFiles(archive, { source: source.path, files: await filesOf(source) }, pathInArchive, onChunk)
-}
-
-/**
- * Returns the asset's files relative to its folder, or one empty path if the asset is a single file. Leaves out files
- * that a model or item can't use.
- */
-export async function filesOf({ path: source, isFolder }: AssetToShare): Promise<readonly string[]> {
-  return isFolder ? (await filesBelow(source)).filter(isModelOrItemFile) : ['']
 }
 
 export async function packFiles(
@@ -73,7 +62,7 @@ export async function readShareableModel(folder: string): Promise<readonly Seale
  * launcher creates its own.
  */
 async function modelWithoutLauncherHotkeys(file: string): Promise<string | null> {
-  if (!listsModelParts(file)) return null
+  if (!mayNameOwnFiles(file)) return null
   const content = await unlessDamaged(async () => parseForeignJson(await readFile(file, 'utf8')))
   const { model, changes } = withoutLauncherHotkeys(recordOf(content))
   const portable = portableJson(changes.length > 0 ? model : content)
@@ -82,10 +71,7 @@ async function modelWithoutLauncherHotkeys(file: string): Promise<string | null>
 
 const withoutLauncherHotkeys = withLauncherHotkeys({ backgrounds: [], overlays: [], itemScene: false })
 
-/** Returns all files below a folder. Leaves out links, which can lead anywhere, and names that Windows can't unpack. */
-export async function filesBelow(folder: string): Promise<readonly string[]> {
-  const entries = (await entriesBelow(folder)).filter(entry => entry.isFile())
-  const files = entries.map(entry => path.join(entry.parentPath, entry.name))
-  const relative = files.map(file => path.relative(folder, file).split(path.sep))
-  return relative.filter(parts => parts.every(isPlainFileName)).map(parts => parts.join('/'))
+/** False for Live2D's own records of movements and expressions, which can be large. */
+function mayNameOwnFiles(file: string): boolean {
+  return /(?<!(exp|motion|physics|pose|cdi|userdata)3)\.json$/i.test(file)
 }

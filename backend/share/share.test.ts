@@ -83,7 +83,7 @@ test('every kind of asset arrives, and a second import changes nothing', async (
   const owl = JSON.stringify({ ModelID: '7'.repeat(32), Hotkeys: [smile, stage] })
   newFile(giver, owl, 'VTube Studio_Data/StreamingAssets/Live2DModels/Owl/owl.vtube.json')
   const pinned = 'VTube Studio_Data/StreamingAssets/Live2DModels/Owl/items_pinned_to_model.json'
-  newFile(giver, JSON.stringify({ Items: [{ ItemFileName: 'C:\\Users\\me\\chat.html' }] }), pinned)
+  newFile(giver, JSON.stringify({ Items: [{ ItemFileName: 'hat.png' }] }), pinned)
   newFile(giver, 'wings', 'VTube Studio_Data/StreamingAssets/Items/Wings/wings.model3.json')
   const music = newFile(giver, 'la la la', 'Music/theme.mp3')
   const assets = [
@@ -96,7 +96,8 @@ test('every kind of asset arrives, and a second import changes nothing', async (
     { domain: 'audio', id: 'clip1', name: 'theme', fileName: 'theme', sourcePath: music },
     { domain: 'audio', id: 'clip2', name: 'again', fileName: 'again', sourcePath: music },
   ]
-  expect(await share(assets)).toEqual({ success: true, assetCount: 7, skippedCount: 0 })
+  const models = ['Owl', 'Mochi']
+  expect(await share(assets)).toEqual({ success: true, assetCount: 7, skippedCount: 0, models })
   // The page offers to cancel while the progress is below 100 %
   const isOnItsWay = (message: string) =>
     expect.objectContaining({ message, percent: expect.toSatisfy(part => part < 100) })
@@ -115,8 +116,8 @@ test('every kind of asset arrives, and a second import changes nothing', async (
   expect(readFileSync(items(taker, 'Wings/wings.model3.json'), 'utf8')).toBe('wings')
   const model = readFileSync(path.join(places['7'.repeat(32)] ?? '', 'owl.vtube.json'), 'utf8')
   expect(JSON.parse(model).Hotkeys).toEqual([smile])
-  const chat = readFileSync(path.join(places['7'.repeat(32)] ?? '', 'items_pinned_to_model.json'), 'utf8')
-  expect(JSON.parse(chat)).toEqual({ Items: [{ ItemFileName: '' }] })
+  // It names the sender's items, and the receiver can have others of the same names
+  expect(existsSync(path.join(places['7'.repeat(32)] ?? '', 'items_pinned_to_model.json'))).toBe(false)
   expect(readFileSync(places.clip1 ?? '', 'utf8')).toBe('la la la')
   expect(places.clip2).toBe(places.clip1)
   expect(first.imported.find(({ id }) => id === 'x')).toMatchObject({ installedAsEncryptedModel: true })
@@ -403,9 +404,15 @@ test('of a bundle without a list, all comes in that is plain, and the rest is na
 
 const withMembers = (members: object) => JSON.stringify({ ...manifest, ...members })
 
-test('when one asset cannot be installed, those before it go again', async () => {
-  const assets = [{ files: ['assets/0/good.png'] }, { files: ['assets/1/bad.effects.json'], domain: 'effects' }]
-  forge(assets, { content: Buffer.from(`not here before ${Date.now()}`) })
+test('when one asset cannot be installed, those before it go again, and what was there stays', async () => {
+  const content = Buffer.from('no effect preset')
+  newFile(taker, content, 'VTube Studio_Data/StreamingAssets/Items/mine.png')
+  const assets = [
+    { files: ['assets/0/mine.png'] },
+    { files: ['assets/1/new.png'] },
+    { files: ['assets/2/bad.effects.json'], domain: 'effects' },
+  ]
+  forge(assets, { content })
   const before = belongings()
   expect(await take()).toMatchObject({ success: false })
   expect(belongings()).toEqual(before)
@@ -509,6 +516,21 @@ test('a scene whose items are missing comes in once, however often it is importe
   const before = belongings()
   expect(await take()).toMatchObject({ importedCount: 0, skippedCount: 1 })
   expect(belongings()).toEqual(before)
+})
+
+test('two scenes of one name stay two, also for VTube Studio', async () => {
+  for (const file of ['mug.png', 'fan.png']) {
+    const scene = { FileMetadata, SceneName: 'Show', Items: [{ ItemFileName: file, ItemName: file }] }
+    const content = Buffer.from(JSON.stringify(scene))
+    forge([{ files: ['assets/0/Show.itemscene.json'], domain: 'itemScenes' }], { content })
+    expect(await take()).toMatchObject({ importedCount: 1 })
+  }
+  const files = readdirSync(taker.vts.folders.itemScenes).filter(name => name.startsWith('Show'))
+  const scenes = files.map(name => JSON.parse(readFileSync(path.join(taker.vts.folders.itemScenes, name), 'utf8')))
+  expect(scenes.map(({ SceneName, Items }) => `${SceneName}: ${Items[0].ItemFileName}`).sort()).toEqual([
+    'Show 2: fan.png',
+    'Show: mug.png',
+  ])
 })
 
 test('a preset that unpacks to more than 16 MB is refused before it is read', async () => {

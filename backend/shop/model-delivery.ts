@@ -1,12 +1,13 @@
 import path from 'node:path'
 import { isThereSync } from '../../platform/file-lookup.ts'
 import { insideFolder } from '../../platform/files.ts'
+import { readEach } from '../../platform/read-each.ts'
 import { isVtsFolder } from '../../platform/vts-search.ts'
 import type { Progress } from '../command.ts'
 import { digestFiles } from '../content-digest.ts'
 import { installDownload, withModelDownload } from '../downloads/model-download.ts'
 import type { PartialDownload } from '../downloads/partial-download.ts'
-import { findModelFiles, type ProductData, readProductIfKnown } from '../models/encrypted-models.ts'
+import { findModelFiles, type ProductData, readProduct, readProductIfKnown } from '../models/encrypted-models.ts'
 import { ServiceFailure } from '../services/failures.ts'
 
 /** A model file that a web service offers for download. */
@@ -53,9 +54,10 @@ function modelPath(vtsFolder: string, name: string): string {
   return file
 }
 
+/** False also for a file that can't be read: the model is then installed beside it. */
 async function isInstalled({ size, sha256 }: OfferedModel, file: string): Promise<boolean> {
   if (!isThereSync(file)) return false
-  const [found] = await digestFiles(path.dirname(file), [path.basename(file)])
+  const [found] = await digestFiles(path.dirname(file), [path.basename(file)]).catch(() => [])
   return found?.size === size && found.sha256 === sha256.toLowerCase()
 }
 
@@ -72,12 +74,11 @@ async function install(partial: PartialDownload, file: string): Promise<Delivery
   return isKept ? 'kept' : 'delivered'
 }
 
+/** Finds the file of an earlier download. A model file that can't be read is skipped, since it stays as it is. */
 async function findSameModel(vtsFolder: string, wanted: ProductData) {
-  for (const file of await findModelFiles(vtsFolder)) {
-    const product = readProductIfKnown(file)
-    if (product && isSameModel(product, wanted)) return { file, product }
-  }
-  return null
+  const files = await findModelFiles(vtsFolder)
+  const { found } = await readEach(files, async file => ({ file, product: readProduct(file) }))
+  return found.find(({ product }) => isSameModel(product, wanted))
 }
 
 /** Compares the product data of two models. A free version may have another product name than the full one. */

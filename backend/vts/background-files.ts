@@ -1,5 +1,6 @@
+import type { Dirent } from 'node:fs'
 import path from 'node:path'
-import { lstatIfThere, namesOnConnectedDisk, statIfReadable } from '../../platform/file-lookup.ts'
+import { entriesOnConnectedDisk, lstatIfThere, statIfReadable } from '../../platform/file-lookup.ts'
 import { isBackgroundFile, isVideo, withoutBackgroundExtension } from '../../shared/media-files.ts'
 
 export interface BackgroundFile {
@@ -10,7 +11,7 @@ export interface BackgroundFile {
   readonly isVideo: boolean
   /**
    * Milliseconds from 1970 until the file came into the folder. The time of the last change would be that of the
-   * original file.
+   * original file. 0 when the system refuses to tell.
    */
   readonly createdAt: number
 }
@@ -20,24 +21,23 @@ export interface BackgroundFile {
  * hotkeys from the model.
  */
 export async function readBackgrounds(folder: string): Promise<readonly BackgroundFile[]> {
-  const names = (await namesOnConnectedDisk(folder)).filter(isBackgroundFile)
-  const files = await Promise.all(names.map(fileName => describe(path.join(folder, fileName))))
+  const entries = (await entriesOnConnectedDisk(folder)).filter(({ name }) => isBackgroundFile(name))
+  const files = await Promise.all(entries.map(entry => describe(entry, path.join(folder, entry.name))))
   return files.filter(file => file !== null)
 }
 
-/** Null when the file has just been deleted, or is a folder. */
-async function describe(file: string): Promise<BackgroundFile | null> {
-  const entry = await lstatIfThere(file)
+/** Null when the file has just been deleted, or is a folder. A file that can't be read is listed like all others. */
+async function describe(entry: Dirent, file: string): Promise<BackgroundFile | null> {
+  const stats = await lstatIfThere(file).catch(() => ({ birthtimeMs: 0, ctimeMs: 0 }))
   // A link is listed although the disk that it leads to is not connected
-  const content = entry?.isSymbolicLink() ? await statIfReadable(file) : entry
-  if (!entry || content?.isDirectory()) return null
-  const fileName = path.basename(file)
+  const isFolder = entry.isSymbolicLink() ? (await statIfReadable(file))?.isDirectory() : entry.isDirectory()
+  if (!stats || isFolder) return null
   return {
-    fileName,
-    name: path.parse(fileName).name,
+    fileName: entry.name,
+    name: path.parse(entry.name).name,
     path: file,
-    isVideo: isVideo(fileName),
-    createdAt: entry.birthtimeMs || entry.ctimeMs,
+    isVideo: isVideo(entry.name),
+    createdAt: stats.birthtimeMs || stats.ctimeMs,
   }
 }
 

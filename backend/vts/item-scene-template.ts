@@ -4,6 +4,7 @@ import { fileURLToPath } from 'node:url'
 import { isInside, isPlainFileName } from '../../platform/files.ts'
 import { isRecord, recordsIn, textOf, type UnknownRecord } from '../../shared/records.ts'
 import { outsideItems } from './item-scene-sources.ts'
+import { isWebPage, withoutParameters } from './web-pages.ts'
 
 /** The only VTube Studio version whose scene files are supported. */
 export const sceneVersion = '1.35.10'
@@ -45,8 +46,18 @@ export function layersOf(content: unknown): readonly UnknownRecord[] {
 }
 
 export function templateOf(sceneName: string, layers: readonly UnknownRecord[]): SceneTemplate {
+  // Pages from the web never leave this computer. A scene that comes back without them is still the same one
+  const shareable = contentOf(
+    sceneName,
+    layers.filter(layer => !isWebPage(layer)),
+  )
+  const templateSha256 = createHash('sha256').update(JSON.stringify(shareable)).digest('hex')
+  return { ...contentOf(sceneName, layers), templateSha256 }
+}
+
+function contentOf(sceneName: string, layers: readonly UnknownRecord[]): Omit<SceneTemplate, 'templateSha256'> {
   const bindings = layers.map(bindingOf)
-  const template = {
+  return {
     schema: templateSchema,
     schemaVersion: 1,
     sourceVtsVersion: sceneVersion,
@@ -54,8 +65,7 @@ export function templateOf(sceneName: string, layers: readonly UnknownRecord[]):
     hasModelSpecificItems: bindings.some(binding => binding.isPinned),
     scene: { Items: layers.map(portableLayer) },
     bindings,
-  } as const
-  return { ...template, templateSha256: createHash('sha256').update(JSON.stringify(template)).digest('hex') }
+  }
 }
 
 /** Returns what a layer shows. Throws for a file outside the Items folder. */
@@ -109,8 +119,8 @@ function bindingOf(layer: UnknownRecord, index: number): TemplateBinding {
 
 function portableLayer(layer: UnknownRecord): UnknownRecord {
   const { ItemInstanceUUID, ItemObjectInScene, ...portable } = layer
-  const address = textOf(layer.WebItemURL)
-  const isLocal = layer.IsWeb === true && !/^https?:/i.test(address)
+  const isLocal = layer.IsWeb === true && !isWebPage(layer)
+  const address = withoutParameters(textOf(layer.WebItemURL))
   const named = isLocal ? { WebItemURL: address.replaceAll('\\', '/').split('/').at(-1) } : {}
   return { ...portable, ...named, Scene: '', Group: '' }
 }

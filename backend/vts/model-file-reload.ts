@@ -1,3 +1,4 @@
+import { versionOf } from '../../platform/file-lookup.ts'
 import { ExclusiveGate } from '../../shared/async/exclusive-gate.ts'
 import { delay } from '../../shared/async/time-limit.ts'
 import { errorText } from '../../shared/results.ts'
@@ -12,7 +13,7 @@ import {
   readAgain,
   readModelFile,
   requireModelFile,
-  waitUntilQuiet,
+  waitUntilSaved,
 } from './model-file.ts'
 import {
   forgetOffStage,
@@ -87,13 +88,8 @@ async function reload(options: ReloadOptions, beginBefore: number): Promise<Load
   if (Date.now() > beginBefore) throw new ConnectionLost('VTube Studio was busy for too long')
 
   const isWaiting = waiting.triggers.size + waiting.changed.size > 0
-  const outcome = file
-    ? await writeAndReload(options, { file, change, isWaiting, version: stage.version }, beginBefore)
-    : await load(session, model.modelID, beginBefore, Date.now() + maxLoadMs)
-  if (outcome === 'loaded') {
-    await restoreStage(session, stage).catch(error => options.log(`The stage was not put back: ${errorText(error)}`))
-  }
-  return outcome
+  if (file) return writeAndReload(options, { file, change, isWaiting, stage }, beginBefore)
+  return restored(options, stage, await load(session, model.modelID, beginBefore, Date.now() + maxLoadMs))
 }
 const noChange: ModelChange = model => ({ model, changes: [] })
 const maxLoadMs = 60_000
@@ -123,8 +119,8 @@ interface Write {
   readonly change: ModelChange
   /** True when the file already has changes that VTube Studio has not loaded. */
   readonly isWaiting: boolean
-  /** The version of the running VTube Studio. */
-  readonly version: string
+  /** What viewers saw before the reload. */
+  readonly stage: Stage
 }
 
 /**
@@ -132,33 +128,39 @@ interface Write {
  * so with them the model is unloaded first.
  */
 async function writeAndReload(options: ReloadOptions, write: Write, beginBefore: number): Promise<LoadOutcome> {
-  const { file, change, isWaiting, version } = write
+  const { file, change, isWaiting, stage } = write
   const hasNews = isWaiting || change(file.content).changes.length > 0
-  if (hasNews && (await savesOnUnload(version))) return writeWhileOffStage(options, write, beginBefore)
+  if (hasNews && (await savesOnUnload(stage.version))) return writeWhileOffStage(options, write, beginBefore)
 
   await changeModelFile(file, change)
-  const outcome = await load(options.session, file.modelID, beginBefore, Date.now() + maxLoadMs)
-  const savedOver = outcome === 'loaded' && (await lacks(file, change))
-  if (savedOver) await rememberSavesOnUnload(version)
+  const versionBefore = await versionOf(file.path)
+  const leftAt = Date.now()
+  const loaded = await load(options.session, file.modelID, beginBefore, leftAt + maxLoadMs)
+  const outcome = await restored(options, stage, loaded)
+  if (outcome === 'loaded' && hasNews) await waitUntilSaved(file, versionBefore, leftAt)
+  const savedOver = outcome === 'loaded' && hasNews && (await lacks(file, change))
+  if (savedOver) await rememberSavesOnUnload(stage.version)
   if (!savedOver && outcome !== 'ignored') return outcome
   return writeWhileOffStage(options, write, Date.now() + options.returnWithin)
 }
 
 async function writeWhileOffStage(
-  { session, returnWithin }: ReloadOptions,
-  { file, change }: Write,
+  options: ReloadOptions,
+  { file, change, stage }: Write,
   refusedUntil: number,
 ): Promise<LoadOutcome> {
+  const { session, returnWithin } = options
   await rememberOffStage(file.modelID)
+  const versionBefore = await versionOf(file.path)
   const left = await load(session, '', refusedUntil, Date.now() + maxLoadMs)
   let outcome: LoadOutcome = 'refused'
   try {
-    if (left === 'loaded') await waitUntilQuiet(file)
+    if (left === 'loaded') await waitUntilSaved(file, versionBefore, Date.now())
     await changeModelFile(file, change)
   } finally {
     outcome = await returnModel(session, file.modelID, returnWithin)
   }
-  return left === 'loaded' ? outcome : 'refused'
+  return restored(options, stage, left === 'loaded' ? outcome : 'refused')
 }
 
 async function returnModel(session: Session, modelID: string, refusedFor: number): Promise<LoadOutcome> {
@@ -242,6 +244,14 @@ async function readStage(session: Session): Promise<Stage> {
   const model = await currentModel(session)
   const { vTubeStudioVersion: version } = await session.request('APIStateRequest')
   return { version, model, activeExpressions: await activeExpressions(session) }
+}
+
+/** Gives a model that was loaded again its position and expressions back. Returns the outcome unchanged. */
+async function restored({ session, log }: ReloadOptions, stage: Stage, outcome: LoadOutcome): Promise<LoadOutcome> {
+  if (outcome === 'loaded') {
+    await restoreStage(session, stage).catch(error => log(`The stage was not put back: ${errorText(error)}`))
+  }
+  return outcome
 }
 
 async function restoreStage(session: Session, stage: Stage): Promise<void> {

@@ -3,6 +3,7 @@ import { copyFile } from 'node:fs/promises'
 import path from 'node:path'
 import { namesIn, readIfThere, versionOf } from '../../platform/file-lookup.ts'
 import { untilOnDisk } from '../../platform/on-disk.ts'
+import { readEach } from '../../platform/read-each.ts'
 import { changeSharedFile } from '../../platform/shared-file.ts'
 import { delay } from '../../shared/async/time-limit.ts'
 import { isRecord, textOf, type UnknownRecord } from '../../shared/records.ts'
@@ -91,39 +92,38 @@ export function readAgain(file: ModelLocation): Promise<ModelConfigFile | null> 
   return readAt(file.path, file.modelID)
 }
 
-/** Waits until the file hasn't changed for a while: VTube Studio saves it some time after it unloads the model. */
-export async function waitUntilQuiet(file: ModelConfigFile, quietFor = 300, limit = 3000): Promise<void> {
-  const deadline = Date.now() + limit
-  let last = await versionOf(file.path)
-  let since = Date.now()
-  while (Date.now() - since < quietFor && Date.now() < deadline) {
+/**
+ * Waits until VTube Studio has saved a model that has left the stage. `versionBefore` is the file's version from before
+ * that, and `leftAt` the time. Some versions of VTube Studio save at once, some up to a second later, and some never.
+ */
+export async function waitUntilSaved(file: ModelLocation, versionBefore: string, leftAt: number): Promise<void> {
+  let last = versionBefore
+  let quietAt = leftAt + maxSaveDelayMs
+  for (;;) {
+    const version = await versionOf(file.path)
+    if (version !== last) quietAt = Date.now() + quietMs
+    last = version
+    if (Date.now() >= quietAt) return
     await delay(50)
-    const now = await versionOf(file.path)
-    if (now === last) continue
-    last = now
-    since = Date.now()
   }
 }
+const maxSaveDelayMs = 1500
+/** Milliseconds without a change after which a file counts as completely written. */
+const quietMs = 300
 
 /**
  * Lists all models with their files. Reads a file again only when it has changed. Throws when a folder or file can't be
  * read, unless `skip` handles the error.
  */
 export async function listModelFiles(modelsFolder: string, skip = rethrow): Promise<readonly ModelLocation[]> {
-  const found: ModelLocation[] = []
-  for (const folder of await namesIn(modelsFolder)) {
-    try {
-      const files = await namesIn(path.join(modelsFolder, folder))
-      for (const name of files.filter(file => file.endsWith('.vtube.json'))) {
-        const file = path.join(modelsFolder, folder, name)
-        const modelID = await modelIDOf(file)
-        if (modelID) found.push({ path: file, modelID })
-      }
-    } catch (error) {
-      skip(error)
-    }
-  }
-  return found
+  const folders = await readEach(await namesIn(modelsFolder), async name => {
+    const folder = path.join(modelsFolder, name)
+    const files = (await namesIn(folder)).filter(file => file.endsWith('.vtube.json'))
+    return readEach(files, async file => locationAt(path.join(folder, file)))
+  })
+  const refused = [...folders.refused, ...folders.found.flatMap(files => files.refused)]
+  for (const { error } of refused) skip(error)
+  return folders.found.flatMap(files => files.found).filter(location => location !== null)
 }
 
 function rethrow(error: unknown): void {
@@ -172,17 +172,21 @@ function contentOf(text: string | null, modelID: string): UnknownRecord | null {
   }
 }
 
-/** Reads a model's id by a text search: parsing the files of a thousand models would take seconds. */
-async function modelIDOf(file: string): Promise<string | null> {
+/**
+ * Reads a model's id by a text search: parsing the files of a thousand models would take seconds. Null when the file has
+ * no id.
+ */
+async function locationAt(file: string): Promise<ModelLocation | null> {
   const changed = await versionOf(file)
-  const known = idCache.get(file)
-  if (known && known.changed === changed) return known.modelID
+  const known = locationCache.get(file)
+  if (known && known.changed === changed) return known.location
   const text = (await readIfThere(file)) ?? ''
-  const modelID = /"ModelID"\s*:\s*"([^"]+)"/.exec(text)?.[1] ?? null
-  idCache.set(file, { changed, modelID })
-  return modelID
+  const modelID = /"ModelID"\s*:\s*"([^"]+)"/.exec(text)?.[1]
+  const location = modelID === undefined ? null : { path: file, modelID }
+  locationCache.set(file, { changed, location })
+  return location
 }
-const idCache = new Map<string, { readonly changed: string; readonly modelID: string | null }>()
+const locationCache = new Map<string, { readonly changed: string; readonly location: ModelLocation | null }>()
 
 function ignoreExisting(error: NodeJS.ErrnoException): void {
   if (error.code !== 'EEXIST') throw error

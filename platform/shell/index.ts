@@ -1,3 +1,4 @@
+import { rm } from 'node:fs/promises'
 import path from 'node:path'
 import { delay } from '../../shared/async/time-limit.ts'
 import { type Browser, startBrowser } from './browser.ts'
@@ -68,6 +69,7 @@ export function openShell({ userData, log = text => console.warn('[Shell]', text
       const browser = await showInOwnWindow(options, { folder, launcher, log })
       views.add({ close: () => browser.end() })
     },
+    deleteStore: store => rm(path.join(userData, 'sites', store), { recursive: true, force: true, maxRetries: 5 }),
     dialogs: nativeDialogs(() => system?.handle() ?? 0, windowClosed.signal, log),
     openExternal: openOutside,
     openPath: openOutside,

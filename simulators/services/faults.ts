@@ -3,6 +3,8 @@ import type { UnknownRecord } from '../../shared/records.ts'
 /** How a request goes wrong. */
 export type Fault =
   | { readonly kind: 'slow'; readonly milliseconds: number }
+  /** Carries out the request only when this promise has settled. */
+  | { readonly kind: 'held'; readonly until: Promise<unknown> }
   | { readonly kind: 'silent' }
   /** Answers with an error page. */
   | { readonly kind: 'broken'; readonly status: number }

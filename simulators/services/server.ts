@@ -46,6 +46,7 @@ async function answerWithFault(served: Served, visit: Visit, handler: Handler, f
   const { response } = visit
   if (fault?.kind === 'silent') return
   if (fault?.kind === 'slow') await delay(fault.milliseconds)
+  if (fault?.kind === 'held') await fault.until
   if (fault?.kind === 'broken') return void response.writeHead(fault.status).end('<h1>Out of order</h1>')
   if (fault?.kind === 'refusal') return send(visit, { success: false, error: fault.error, code: fault.code })
 

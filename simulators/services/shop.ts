@@ -17,7 +17,7 @@ export interface Order {
   readonly streamer: { readonly streamer_name: string; readonly streamer_id: string; readonly party_name: string }
   /** Identifies the payment in requests about its state. */
   readonly token: string
-  state: 'open' | 'paid' | 'expired'
+  state: 'open' | 'paid' | 'expired' | 'refunded'
   paidAt: string
 }
 
@@ -34,6 +34,8 @@ const codePurpose = '订单邮箱验证码'
 export class Shop implements Service {
   readonly settings = ['QUOREL_SHOP_SERVICE']
   readonly products = products
+  /** Ids of products that are no longer sold. The shop still delivers them to their buyers. */
+  readonly delisted = new Set<number>()
   /** False to leave out the credential for the download of paid orders. */
   givesCredentials = true
   readonly #parts: Parts
@@ -45,9 +47,9 @@ export class Shop implements Service {
   }
 
   readonly requests: Service['requests'] = {
-    products: ({ origin }) => ({ products: this.products.map(product => listed(product, origin)) }),
+    products: ({ origin }) => ({ products: this.#listedProducts.map(product => listed(product, origin)) }),
     product: ({ content, origin }) => {
-      const product = this.#product(content.product_id)
+      const product = this.#product(content.product_id, this.#listedProducts)
       return { product: { ...listed(product, origin), product_desc: product.description, detail_images: [] } }
     },
     'send-code': ({ content }) => ({ captcha_id: this.#parts.codes.send(String(content.user_email), codePurpose) }),
@@ -103,6 +105,11 @@ export class Shop implements Service {
     return order.id
   }
 
+  refund(orderId: string): void {
+    const order = this.#state.orders.find(({ id }) => id === orderId)
+    if (order?.state === 'paid') order.state = 'refunded'
+  }
+
   expire(orderId: string): void {
     const order = this.#state.orders.find(({ id }) => id === orderId)
     if (order?.state === 'open') order.state = 'expired'
@@ -110,7 +117,7 @@ export class Shop implements Service {
 
   #order({ content, session }: ServiceRequest): Order {
     const [mail, platform, method] = [content.user_email, content.platform, content.payment_method].map(String)
-    const product = this.#product(content.product_id)
+    const product = this.#product(content.product_id, this.#listedProducts)
     const order = {
       id: `${new Date().toISOString().slice(0, 10).replaceAll('-', '')}${randomInt(1e9, 1e10)}`,
       productId: product.id,
@@ -185,8 +192,12 @@ export class Shop implements Service {
     }
   }
 
-  #product(id: unknown): Product {
-    const found = this.products.find(product => String(product.id) === String(id))
+  get #listedProducts(): readonly Product[] {
+    return this.products.filter(({ id }) => !this.delisted.has(id))
+  }
+
+  #product(id: unknown, among = this.products): Product {
+    const found = among.find(product => String(product.id) === String(id))
     if (!found) throw new Refusal('商品不存在或已下架', 'PRODUCT_UNKNOWN')
     return found
   }

@@ -50,6 +50,7 @@ export class Models {
   #known: readonly ModelEntry[]
   #current: LoadedModel | null = null
   #loading = false
+  readonly #waitingSaves = new Set<() => void>()
   #lastRequest = Number.NEGATIVE_INFINITY
   windowOpen = false
   /** Called after a model was loaded; `onLeaving` before it is unloaded. */
@@ -126,9 +127,29 @@ export class Models {
     const model = this.#current
     if (!model) return
     this.onLeaving(model)
-    if (this.#parts.settings.savesModelOnUnload) this.save(model)
+    if (this.#parts.settings.savesModelOnUnload) this.#saveLater(model)
     this.#current = null
     this.#announce(model.entry, false)
+  }
+
+  /** Saves what still waits to be saved, before the program ends. */
+  finishSaving(): void {
+    for (const save of [...this.#waitingSaves]) save()
+  }
+
+  #saveLater(model: LoadedModel): void {
+    const { modelSaveDelay } = this.#parts.settings
+    const save = () => {
+      if (!this.#waitingSaves.delete(save)) return
+      try {
+        this.save(model)
+      } catch {
+        // The user has deleted the model meanwhile
+      }
+    }
+    this.#waitingSaves.add(save)
+    if (modelSaveDelay === 0) save()
+    else setTimeout(save, modelSaveDelay)
   }
 
   save(model: LoadedModel): void {

@@ -48,6 +48,8 @@ export const defaultSettings = {
   /** Refuses to load models for plugins until the user has loaded one. */
   refusesLoadWithoutModel: false,
   savesModelOnUnload: true,
+  /** Time from the moment a model leaves the stage until its file is saved. */
+  modelSaveDelay: 0,
   savesConfigOnExit: true,
   newModels: 'after a restart' as NewFilesSeen,
   newItems: 'with the next file list' as NewFilesSeen,
@@ -90,6 +92,7 @@ export const hardestSettings: Partial<Settings> = {
   modelLoadTime: 3000,
   modelLoadPause: 2000,
   modelLoadAnswer: 'after loading',
+  modelSaveDelay: 1000,
   itemSettleTime: 500,
   pinsLoadedItems: true,
   sceneItemTime: 200,

@@ -110,6 +110,7 @@ export function openStudio({ root, settings, faults, journal, startedWithSteam }
     /** Saves what VTube Studio saves when it closes. */
     saveAll() {
       models.unload()
+      models.finishSaving()
       if (settings.savesConfigOnExit) config.save()
       else config.saveLastModelOnly()
     },

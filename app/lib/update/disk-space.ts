@@ -8,9 +8,10 @@ const UPDATE_DOWNLOAD_SAFETY_BYTES = 512 * MEBIBYTE
 
 export const UPDATE_TEMP_DISK_SPACE_LOW = 'UPDATE_TEMP_DISK_SPACE_LOW'
 
-/** Throws when the disk lacks space for an installer of this size. */
-export async function assertUpdateDownloadSpace(folder: string, installerBytes: number): Promise<void> {
-  const required = Math.max(DEFAULT_UPDATE_INSTALLER_BYTES, installerBytes || 0) + UPDATE_DOWNLOAD_SAFETY_BYTES
+/** Throws when the disk lacks space for an installer of this size, of which it holds the `received` bytes already. */
+export async function assertUpdateDownloadSpace(folder: string, installerBytes: number, received = 0): Promise<void> {
+  const toCome = Math.max(DEFAULT_UPDATE_INSTALLER_BYTES, installerBytes || 0) - received
+  const required = Math.max(0, toCome) + UPDATE_DOWNLOAD_SAFETY_BYTES
   const available = await availableBytes(folder)
   if (available >= required) return
   throw Object.assign(new Error(spaceMessage(folder, required, available)), { code: UPDATE_TEMP_DISK_SPACE_LOW })

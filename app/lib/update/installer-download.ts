@@ -1,7 +1,7 @@
+import { downloadFile } from '../../../platform/download.ts'
 import { trimmedText } from '../../../shared/records.ts'
 import { errorText } from '../../../shared/results.ts'
 import type { Text } from '../../../shared/text.ts'
-import { downloadFile } from '../download.ts'
 import { log, sendToPage, state } from '../shared.ts'
 import { assertUpdateDownloadSpace, UPDATE_TEMP_DISK_SPACE_LOW } from './disk-space.ts'
 import { InvalidInstaller, updateFolder, validateInstallerFile } from './installer-file.ts'
@@ -63,34 +63,24 @@ export function sourcesIn(given: unknown): readonly Source[] {
 
 const slowAfterMs = 30_000
 const slowBelowBytes = 1.5 * 1024 ** 2
-/**
- * If the server doesn't send the length, the free disk space is checked again after so many bytes: the user may be
- * recording to the same disk.
- */
-const spaceCheckBytes = 64 * 1024 ** 2
 
 async function downloadFromSource(file: string, source: Source, { language, signal }: Search): Promise<void> {
   const begun = Date.now()
   let mayAsk = !source.isLast
-  let nextSpaceCheck = spaceCheckBytes
   await downloadFile(file, source.address, {
     signal,
     addressOf: installerAddress,
-    redirectStatuses: [301, 302, 303, 307, 308],
     maxRedirects: 5,
-    texts: { tooManyRedirects: '重定向次数过多', withoutLocation: status => `HTTP ${status} 缺少 Location` },
-    timeouts: {
-      connect: { milliseconds: 20_000, text: '连接超时（20 秒）' },
-      data: { milliseconds: 60_000, text: '下载超时（60 秒无数据）' },
+    timeoutMs: 60_000,
+    hasAlternatives: true,
+    messages: {
+      tooManyRedirects: '重定向次数过多',
+      withoutLocation: status => `HTTP ${status} 缺少 Location`,
+      noConnection: '连接超时（20 秒）',
+      noData: '下载超时（60 秒无数据）',
     },
-    async beforeWriting(length) {
-      if (length > 0) await assertUpdateDownloadSpace(updateFolder(), length)
-    },
-    async onChunk(received, length) {
-      if (length === 0 && received > nextSpaceCheck) {
-        nextSpaceCheck += spaceCheckBytes
-        await assertUpdateDownloadSpace(updateFolder(), 0)
-      }
+    requireDiskSpace: (toCome, received) => assertUpdateDownloadSpace(updateFolder(), toCome + received, received),
+    async onProgress(received, length) {
       if (mayAsk && Date.now() - begun > slowAfterMs && received < slowBelowBytes) {
         mayAsk = false
         if (await wantsAnotherSource(source, language)) throw new Error('用户选择切换到备用源')

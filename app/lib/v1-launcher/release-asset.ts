@@ -1,10 +1,11 @@
 import type { IncomingMessage } from 'node:http'
+import { chunksOf, sendGetRequest } from '../../../platform/web-request.ts'
 import { isRecord, recordsIn, textOf, type UnknownRecord } from '../../../shared/records.ts'
 import { isSecure } from '../../../shared/secure-address.ts'
 import { outsideAddresses } from '../addresses.ts'
-import { chunksOf, GITEE_TOKEN, GITHUB_TOKEN, sendGetRequest } from '../download.ts'
 import { windowClosed } from '../quit-tasks.ts'
 import { log } from '../shared.ts'
+import { GITEE_TOKEN, GITHUB_TOKEN } from './release-tokens.ts'
 
 /** Where releases of the V1 launcher are published. Each build can set other addresses. */
 export interface V1Releases {

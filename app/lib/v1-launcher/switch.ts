@@ -1,15 +1,16 @@
 import { rm } from 'node:fs/promises'
 import path from 'node:path'
 import { signerOf } from '../../../platform/authenticode.ts'
+import { downloadFile } from '../../../platform/download.ts'
 import { driveExists } from '../../../platform/drives.ts'
 import { existsIfReadable, lstatIfThere } from '../../../platform/file-lookup.ts'
 import { removeWithRetry } from '../../../platform/files.ts'
+import { DownloadInterrupted } from '../../../platform/web-request.ts'
 import { delay } from '../../../shared/async/time-limit.ts'
 import { errorText, failure } from '../../../shared/results.ts'
 import { isSecure } from '../../../shared/secure-address.ts'
 import { normalizeVirtualDrive } from '../../../shared/virtual-drive.ts'
 import type { V1SwitchResult } from '../../bridge/update.ts'
-import { DownloadInterrupted, downloadFile } from '../download.ts'
 import { pageLanguage } from '../page-language.ts'
 import { finishBeforeQuit, windowClosed } from '../quit-tasks.ts'
 import { Registry } from '../registry.ts'
@@ -129,17 +130,15 @@ function download(file: string, address: string, isCN: boolean, texts: SwitchTex
   return downloadFile(file, address, {
     addressOf: isCN ? assertDomesticV1DownloadUrl : secureAddress,
     redirectStatuses: [301, 302, 307, 308],
-    maxRedirects: 10,
-    texts: {
+    messages: {
       tooManyRedirects: 'Too many redirects',
       withoutLocation: () => 'V1 download redirect is missing a location',
     },
     isNewFile: true,
     signal: windowClosed,
-    beforeWriting(length) {
+    timeoutMs: 60_000,
+    onProgress(received, length) {
       if (length > maxBytes) throw new Error('V1 launcher download is too large')
-    },
-    onChunk(received, length) {
       if (received > maxBytes) throw new Error('V1 launcher download exceeded the size limit')
       if (length === 0) return
       const percent = Math.round((received * 100) / length)

@@ -42,7 +42,7 @@ export const switchTexts: Readonly<Record<keyof Text, SwitchTexts>> = {
     failed: reason => `V1 启动器未能安装：${reason}。请稍后重试，或继续使用当前启动器。`,
     notStarted: 'V1 启动器已安装，但未能启动。请打开程序位置，手动启动它。',
     notReplaced: program => `无法替换 VTube Studio 文件夹中的 ${program}，它可能正在运行`,
-    driveInUse: letter => `虚拟盘 ${letter}: 仍在使用中，已取消下载 V1。请先重置所有模型，并等待虚拟盘消失。`,
+    driveInUse: letter => `虚拟盘 ${letter}: 仍在使用中，已取消下载 V1。请先重置全部模型并等待虚拟盘卸载。`,
     percent: percent => `正在下载... ${percent}%`,
     started: program => [
       'V1启动器已启动。',

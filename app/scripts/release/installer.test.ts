@@ -1,7 +1,18 @@
-import { cpSync, existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  cpSync,
+  existsSync,
+  lstatSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { installDebianPackages } from '../setup.mjs'
 import { makeStandIn } from './fixtures/stand-in.ts'
 import { makeTinyApplication } from './fixtures/tiny-application.ts'
@@ -23,7 +34,8 @@ const uninstallKey = String.raw`Software\Microsoft\Windows\CurrentVersion\Uninst
 const wine = new Wine({ STAND_IN: `Z:${home.replaceAll('/', '\\')}` })
 const installation = path.join(wine.programs, productName)
 /**
- * Installers for the cases. The `agreeing` ones answer messages with OK, where a silent installer would answer Cancel.
+ * Installers for the cases. The `agreeing` ones answer messages with OK or Retry, where a silent installer would answer
+ * Cancel.
  * Those `withDriver` contain a driver setup.
  */
 let installers: Readonly<Record<'usual' | 'agreeing' | 'withDriver' | 'agreeingWithDriver', string>>
@@ -32,7 +44,7 @@ beforeAll(async () => {
   installDebianPackages(['wine', 'wine64', 'nsis', 'osslsigncode'])
   const starting = wine.start()
   await Promise.all(['2.3.1.1000', '2.2.9.0'].map(version => makeStandIn(standIn(version), version)))
-  const agrees = { TVR_SILENT_ANSWER: 'IDOK' }
+  const agrees = { TVR_SILENT_ANSWER: 'IDOK', TVR_SILENT_RETRY: 'IDRETRY' }
   const [usual, agreeing, withDriver, agreeingWithDriver] = await Promise.all([
     pack('usual', {}),
     pack('agreeing', agrees),
@@ -98,6 +110,16 @@ test('who never had the program running hears nothing of closing it, even where 
   const refused = { 'resolve-mount': 1, 'check-runtime': 1, 'cache-state': 1, stop: 1 }
   expect(await install(installers.usual, refused)).toMatchObject({ exitCode: 0 })
   expect(await install(installers.usual, refused)).toMatchObject({ exitCode: 0 })
+})
+
+test('an update never minds programs of others that have the same names', async () => {
+  await install(installers.usual, {})
+  const stranger = path.join(wine.drive, 'Audio', 'backend.exe')
+  cpSync(standIn('2.3.1.1000'), stranger)
+  const letGo = await keepRunning(stranger)
+  const { exitCode, calls } = await install(installers.usual, { 'check-runtime': 30 })
+  expect([exitCode, calls.includes('checkpoint')]).toEqual([0, false])
+  await letGo()
 })
 
 test('goes on by force when its user agrees', async () => {
@@ -239,9 +261,12 @@ test('a runtime is saved too where the program moves to another folder', async (
   expect(existsSync(installation)).toBe(false)
 })
 
-test('an update follows a program that its user has moved', async () => {
+test.each([
+  ['moved', `Moved/${productName}`],
+  ['renamed', 'My launcher'],
+])('an update follows a program that its user has %s', async (_, folder) => {
   await install(installers.usual, {})
-  const moved = path.join(wine.drive, 'Moved', productName)
+  const moved = path.join(wine.drive, folder)
   cpSync(installation, moved, { recursive: true })
   rmSync(installation, { recursive: true })
   rmSync(path.join(moved, 'node_modules', 'native.node'))
@@ -251,6 +276,28 @@ test('an update follows a program that its user has moved', async () => {
   })
   expect((await install(installers.usual, {})).exitCode).toBe(0)
   expect([existsSync(installation), existsSync(path.join(moved, 'node_modules', 'native.node'))]).toEqual([false, true])
+  answer({ 'runtime-unregister-autostart': '{"success": true}' })
+  expect([await wine.uninstall(moved), existsSync(moved)]).toEqual([0, false])
+})
+
+test('an update works in a folder that is a link to another disk, and keeps the link', async () => {
+  await install(installers.usual, {})
+  const target = path.join(wine.drive, 'Other disk')
+  renameSync(installation, target)
+  symlinkSync(target, installation)
+  layDown('resources/of-earlier-version.exe')
+  expect((await install(installers.usual, {})).exitCode).toBe(0)
+  expect([lstatSync(installation).isSymbolicLink(), readdirSync(path.join(target, 'resources'))]).toEqual([
+    true,
+    expect.not.arrayContaining(['of-earlier-version.exe']),
+  ])
+})
+
+test('a Windows that is too old for the program hears so before anything is installed', async () => {
+  await wine.writeRegistry({ 'Software\\Wine': { Version: 'win81' } })
+  onTestFinished(() => wine.writeRegistry({ 'Software\\Wine': { Version: 'win10' } }))
+  expect(await install(installers.usual, {})).toEqual({ exitCode: 2, calls: [] })
+  expect(existsSync(installation)).toBe(false)
 })
 
 test('one installer works at a time', async () => {
@@ -316,6 +363,19 @@ test('uninstalls once Windows no longer starts the runtime, and leaves what user
   expect(readdirSync(installation)).toEqual(['TavrinLivePresets'])
   expect(await marksOfLauncher()).toEqual({})
   expect(await wine.readRegistry(vtsKey)).toContain('"Path"')
+})
+
+test('a damaged program can be uninstalled after a retry, once none of it runs', async () => {
+  await install(installers.agreeing, {})
+  const entry = path.join(wine.startup, 'QuorelModelRuntime.lnk')
+  cpSync(path.join(wine.desktop, `${productName}.lnk`), entry)
+  const letGo = await keepRunning(path.join(installation, 'resources', 'backend', 'backend.exe'))
+  answer({ 'runtime-unregister-autostart': '{"success": false}' })
+  const uninstalling = wine.uninstall(installation)
+  const tries = () => readCalls().filter(call => call.includes('runtime-unregister-autostart')).length
+  await vi.waitUntil(() => tries() > 2, 60_000)
+  await letGo()
+  expect([await uninstalling, existsSync(installation), existsSync(entry)]).toEqual([0, false, false])
 })
 
 test('removing a copy leaves the registered program alone, and Windows starts neither once both are gone', async () => {
@@ -390,12 +450,16 @@ async function marksOfLauncher(): Promise<Record<string, unknown>> {
 }
 
 /** Has a program keep a file or folder of the installation open. Returns a function that ends it. */
-async function hold(name: string): Promise<() => Promise<unknown>> {
+function hold(name: string): Promise<() => Promise<unknown>> {
+  return keepRunning(standIn('2.3.1.1000'), `holds=${wine.pathOf(path.join(installation, name))}`)
+}
+
+/** Starts a program. Returns a function that ends it. */
+async function keepRunning(file: string, answerOfProgram = ''): Promise<() => Promise<unknown>> {
   answer({})
-  const held = wine.pathOf(path.join(installation, name))
-  writeFileSync(path.join(home, 'answers.ini'), `[hold]\r\nholds=${held}\r\n`)
+  writeFileSync(path.join(home, 'answers.ini'), `[hold]\r\n${answerOfProgram}\r\n`)
   writeFileSync(path.join(home, 'hold'), '')
-  const program = wine.run(standIn('2.3.1.1000'), 'hold')
+  const program = wine.run(file, 'hold')
   await vi.waitUntil(() => readCalls().length > 0, 60_000)
   return () => {
     rmSync(path.join(home, 'hold'))

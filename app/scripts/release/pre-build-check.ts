@@ -13,7 +13,10 @@ export async function preBuildCheck(workshop: Workshop): Promise<boolean> {
   const filesArePresent = await checkFiles(requiredFiles(), print)
   if (await statIfThere(pathsIn(root).driverSetup)) await assertTrustedVendorDokanSource(workshop)
   print('🔑 检查更新 API 令牌...')
-  const tokensAreSettings = await checkTokens(path.join(sourceRoot, 'app', 'lib', 'download.ts'), print)
+  const tokensAreSettings = await checkTokens(
+    path.join(sourceRoot, 'app', 'lib', 'v1-launcher', 'release-tokens.ts'),
+    print,
+  )
   print('='.repeat(50))
   const passed = filesArePresent && tokensAreSettings
   print(passed ? '✅ 所有检查通过，可以开始打包！' : '❌ 检查失败，请修复上述错误后再打包')

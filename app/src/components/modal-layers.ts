@@ -3,7 +3,8 @@ export interface ModalLayer {
   readonly element: HTMLDialogElement
   /** A loading overlay stays above all dialogs, even above those that open later. */
   readonly isLoading: boolean
-  /** Called when the user presses Escape. */
+  /** If false, other handlers of the page get the Escape key, such as a dialog that records keys. */
+  readonly closesByEscape: boolean
   escape(): void
   /** Called when this layer is the topmost one again. */
   resume(): void
@@ -84,6 +85,7 @@ function closeByEscape(event: KeyboardEvent): void {
   const top = topLayer()
   if (!top) return
   event.preventDefault()
+  if (!top.closesByEscape) return
   event.stopImmediatePropagation()
   top.escape()
 }

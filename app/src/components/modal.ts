@@ -100,8 +100,12 @@ export class Modal<Answer> implements ModalLayer {
     open.answer.resolve(answer)
   }
 
+  get closesByEscape(): boolean {
+    return ['any', 'escape'].includes(this.#options.closedBy ?? 'any')
+  }
+
   escape(): void {
-    if (['any', 'escape'].includes(this.#options.closedBy ?? 'any')) this.close()
+    this.close()
   }
 
   /**

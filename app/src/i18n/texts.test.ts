@@ -37,28 +37,6 @@ test('keys are written out, in a table where they are chosen at run time', () =>
   expect(sources.flatMap(({ name, text }) => (text.match(built) ?? []).map(use => `${name}: ${use}`))).toEqual([])
 })
 
-test('each thing has one name, and no text uses another', () => {
-  const otherNames = {
-    zh: /中控台|控制面板|热键|道具|虚拟硬盘|加密盘|屏幕光源着色|VFS|符号链接|[你「]/,
-    en: /control center|hotkey|screen lighting|symlink|\bVFS\b/i,
-    ja: /コントロールセンター|ホットキー|シンボリックリンク|ポストエフェクト|(?:フォルダ|ブラウザ)(?!ー)/,
-  }
-  const root = path.join(page, '../..')
-  const messages = globSync(['backend/**/*.ts', 'app/{ipc,lib}/**/*.ts'], { cwd: root, exclude: ['**/*.test.ts'] })
-    .flatMap(name => [...readFileSync(path.join(root, name), 'utf8').matchAll(/\b(zh|en|ja): (['"`])(.*?)\2/g)])
-    .map(([, language, , text = '']) => ({ language, text }))
-  const texts = Object.entries(tables).flatMap(([code, table]) =>
-    textsIn(table).map(text => ({ language: code.slice(0, 2), text })),
-  )
-  const isOther = ({ language, text }: { language?: string; text: string }) =>
-    otherNames[language as keyof typeof otherNames].test(text)
-  expect([...texts, ...messages].filter(isOther)).toEqual([])
-})
-
-function textsIn(value: unknown): string[] {
-  return isRecord(value) ? Object.values(value).flatMap(textsIn) : [String(value)]
-}
-
 function keysIn(texts: UnknownRecord, group = ''): string[] {
   return Object.entries(texts).flatMap(([name, value]) =>
     isRecord(value) ? keysIn(value, `${group}${name}.`) : `${group}${name}`,

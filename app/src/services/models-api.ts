@@ -23,6 +23,7 @@ export type VtsCheck =
   | (Success & {
       readonly vts_running: boolean
       readonly vts_found: boolean
+      readonly vts_disk_away?: boolean
       readonly vts_started_at?: number | undefined
     })
 
@@ -140,8 +141,8 @@ const operations = {
     try {
       const { success, code, message, error, data } = await this._invoke('checkVtsRunning', ...folder)
       if (!success) return { success, code, message, error }
-      const { vts_running = false, vts_found = true, vts_started_at } = data ?? {}
-      return { success, vts_running, vts_found, vts_started_at, code, message }
+      const { vts_running = false, vts_found = true, vts_disk_away, vts_started_at } = data ?? {}
+      return { success, vts_running, vts_found, vts_disk_away, vts_started_at, code, message }
     } catch (error) {
       console.error('检查VTS状态失败:', error)
       return failure(error)

@@ -1,5 +1,6 @@
 import type { AnyAnswer } from '../../../shared/results.ts'
 import { features } from '../config/features.ts'
+import type { ApiAnswer } from '../vts-away/plugin-api.ts'
 import { apiService } from './api-service.ts'
 import { configService } from './config-service.ts'
 
@@ -18,13 +19,17 @@ export class VtsStart {
   }
 
   /**
-   * Starts VTube Studio if necessary, and waits until it answers. `mayRestart` is called when it runs but accepts no
-   * plugins.
+   * Starts VTube Studio if necessary, and waits until it answers. `askForApi` is called when its plugin API is off.
+   * Fails as cancelled if the API stays off.
    */
-  async ensureVtsReady(mayRestart: () => Promise<boolean>): Promise<AnyAnswer> {
-    const ask = (keepsOpen: boolean) => apiService.ensureVtsReady(this.folder, this.#useSteam, this.isGlobal, keepsOpen)
-    const result = await ask(true)
-    return result.code === 'VTS_API_OFF' && (await mayRestart()) ? ask(false) : result
+  async ensureVtsReady(askForApi: () => Promise<ApiAnswer>): Promise<AnyAnswer> {
+    for (let keepsOpen = true; ; ) {
+      const result = await apiService.ensureVtsReady(this.folder, this.#useSteam, this.isGlobal, keepsOpen)
+      if (result.code !== 'VTS_API_OFF') return result
+      const answer = await askForApi()
+      if (answer === 'off') return { success: false, cancelled: true, code: result.code }
+      keepsOpen = answer !== 'restart'
+    }
   }
 
   /** Makes the encrypted models available to VTube Studio before it starts. */

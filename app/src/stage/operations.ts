@@ -8,14 +8,14 @@ import type { ColorOverlayTriggerResult } from '../pages/control-panel/postfx/ov
 import type { ExecutionAction, TabResource } from '../pages/control-panel/resource.ts'
 import type { PlayableStep } from '../pages/control-panel/workflow/workflow-records.ts'
 import { apiService } from '../services/api-service.ts'
+import type { ShowExpressions } from './show-expressions.ts'
 import { strategyFor, targetIdOf } from './strategies.ts'
-import type { WantedExpressions } from './wanted-expressions.ts'
 
 interface StepWork {
   readonly panel: Panel
   readonly step: PlayableStep
   readonly id: string
-  readonly expressions: WantedExpressions
+  readonly expressions: ShowExpressions
   /** True after the end of the show. Parts of the step that haven't begun by then must not begin. */
   readonly isOver: () => boolean
 }
@@ -39,19 +39,18 @@ export function isLastModel(modelId: string): boolean {
 const quietly = { silent: true } as const
 
 const operations: Readonly<Record<ExecutionAction, Operation>> = {
-  triggerHotkey: { run: ({ expressions, id }) => expressions.toggle(id) },
+  triggerHotkey: { run: ({ expressions, step }) => expressions.trigger(step) },
   runFolder: {
     holdsStage: true,
-    run: work => (work.step.moduleId === 'cameras' ? runCameras(work) : runExpressions(work)),
+    run: ({ panel, step, id, expressions }) =>
+      step.moduleId === 'cameras' ? panel.getTab('cameras')?.runFolder(id, quietly) : expressions.runFolder(step),
   },
   runItemFolder: { run: ({ panel, id, isOver }) => panel.getTab('items')?.runFolderForWorkflow(id, { isOver }) },
   loadItem: { run: ({ panel, id, step, isOver }) => panel.getTab('items')?.loadItemForWorkflow(id, { step, isOver }) },
   applyItemScene: {
     run: ({ panel, id, step, isOver }) => panel.getTab('items')?.applyItemSceneForWorkflow(id, { step, isOver }),
   },
-  restoreCamera: {
-    run: work => withCameras(work, [work.id], () => work.panel.getTab('cameras')?.restoreCamera(work.id, quietly)),
-  },
+  restoreCamera: { run: ({ panel, id }) => panel.getTab('cameras')?.restoreCamera(id, quietly) },
   switchBackground: {
     holdsStage: true,
     run: ({ panel, id }) => panel.getTab('backgrounds')?.switchBackground(id, quietly),
@@ -85,30 +84,6 @@ export function operationFor(panel: Panel, step: PlayableStep, resource: TabReso
 
 function folderTabOf(panel: Panel, { moduleId }: PlayableStep) {
   return moduleId === 'expressions' || moduleId === 'cameras' ? panel.getTab(moduleId) : undefined
-}
-
-function runExpressions({ panel, id, expressions }: StepWork): Promise<void> | undefined {
-  const tab = panel.getTab('expressions')
-  const members = tab?.getWorkflowFolderResources(id).map(member => member.id) ?? []
-  return tab?.runFolder(id, expressions.toggleAll(members))
-}
-
-function runCameras(work: StepWork): Promise<void> {
-  const tab = work.panel.getTab('cameras')
-  return withCameras(work, tab?._store.getMembers(work.id) ?? [], () => tab?.runFolder(work.id, quietly))
-}
-
-/** Moves the camera, which may change its expressions when it starts and again when it arrives. */
-async function withCameras(
-  { panel, expressions }: StepWork,
-  cameraIds: readonly string[],
-  move: () => Promise<void> | undefined,
-): Promise<void> {
-  const store = panel.getTab('cameras')?._store
-  const files = cameraIds.flatMap(id => store?.getCamera(id)?.expressionIds ?? [])
-  expressions.forget(files)
-  await move()
-  expressions.forget(files)
 }
 
 /** Returns true for targets that can be used without being listed in their tab: the step contains what is needed. */

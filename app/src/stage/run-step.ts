@@ -6,33 +6,41 @@ import { isVtsClosed } from '../services/late-answer.ts'
 import { showWarning } from '../utils/toast.ts'
 import { isLastModel, operationFor } from './operations.ts'
 import { scriptNeedsCachedModelConfigApply } from './reload-need.ts'
-import type { Show } from './show.ts'
+import type { ModelSwitch, Show } from './show.ts'
 import { failureText, hasFailed, isAutomaticOverlayOff } from './step-failure.ts'
 import { delaysOf, isNotLoaded, resourceOf, strategyFor, targetIdOf } from './strategies.ts'
 import { warnOfVts } from './vts-warning.ts'
 
 /**
- * Runs one step with its delays and returns the answer of its tab. Skips steps whose target is gone. Expressions of a
- * model that is still loading wait for it.
+ * Runs one step with its delays and returns the answer of its tab. Skips steps whose target is gone. Expressions wait
+ * for the model that the show is loading.
  */
 export async function executeStep(show: Show, step: PlayableStep): Promise<unknown> {
-  if (step.moduleId === 'expressions' && !resourceOf(show.panel, step)) {
-    await untilListed(show, step)
-    if (show.isOver) return undefined
-  }
+  if (step.moduleId === 'expressions') await untilModelIsReady(show)
+  if (show.isOver) return undefined
   const work = runStep(show, step)
-  if (strategyFor(show.panel, step)?.action === 'switchModel') show.modelSwitch = Promise.allSettled([work])
+  if (strategyFor(show.panel, step)?.action === 'switchModel') {
+    show.modelSwitch = { modelId: targetIdOf(step), end: Promise.allSettled([work]), isReloading: false }
+  }
   return work
 }
 
-/** Resolves when the expression is listed, or when no model is loading any more. */
-async function untilListed(show: Show, step: PlayableStep): Promise<void> {
-  // The step that loads the model may be the next one, at the same time
-  await delay(0)
-  let isLoading = true
-  const loading = show.modelSwitch.then(() => (isLoading = false))
-  // The step of the model goes on for seconds after its hotkeys are there
-  while (isLoading && !show.isOver && !resourceOf(show.panel, step)) await Promise.race([loading, delay(50)])
+/** Resolves when the hotkeys of the newest model are there, or when its step has ended without them. */
+async function untilModelIsReady(show: Show): Promise<void> {
+  let loading: ModelSwitch | null
+  do {
+    loading = show.modelSwitch
+    if (loading) await untilReady(show, loading)
+    // Another model may have been requested meanwhile
+  } while (loading !== show.modelSwitch && !show.isOver)
+}
+
+async function untilReady({ panel, signal }: Show, loading: ModelSwitch): Promise<void> {
+  let hasEnded = false
+  const end = loading.end.then(() => (hasEnded = true))
+  const isReady = () => !loading.isReloading && panel.modelInfo?.modelID === loading.modelId
+  // The step goes on for seconds after the hotkeys are there
+  while (!hasEnded && !signal.aborted && !isReady()) await Promise.race([end, delay(50)])
 }
 
 async function runStep(show: Show, step: PlayableStep): Promise<unknown> {
@@ -96,16 +104,17 @@ function showHotkeyFailure(show: Show, step: PlayableStep, result: unknown): voi
  * Waits for the new model's hotkeys, then reloads the model if the next steps need settings that aren't applied yet.
  * Never restarts VTube Studio.
  */
-async function settleAfterModelSwitch({ panel, script, signal, expressions }: Show, modelId: string): Promise<void> {
+async function settleAfterModelSwitch(show: Show, modelId: string): Promise<void> {
+  const { panel, script, signal, modelSwitch } = show
   if (signal.aborted || !isLastModel(modelId)) return
   const options = { timeoutMs: 15_000, notifyTabs: true, refreshConfigStatus: true, reason: 'workflow-model-switch' }
   await panel.waitForModelContext(modelId, options)
-  expressions.readCurrent()
   const statusBefore = panel.getModelConfigReloadState()
   if (signal.aborted || !scriptNeedsCachedModelConfigApply(script.steps, statusBefore)) return
   // In the middle of a show, only a step that needs a restart may cause it, and asks the user first
   if (statusBefore.needsRestart) return
   const reason = 'workflow-model-switch-config-apply'
+  if (modelSwitch) modelSwitch.isReloading = true
   const result = await panel.applyUnifiedModelConfigReload({ reason, statusBefore })
   if (!result.success) console.warn('[Workflow] model config apply after the switch failed:', result.error)
 }

@@ -1,4 +1,5 @@
 import { waitUntil } from '../../../shared/async/exact-wait.ts'
+import type { Panel } from '../pages/control-panel/panel.ts'
 import type { WorkflowExecutionStrategy } from '../pages/control-panel/resource.ts'
 import type { PlayableStep } from '../pages/control-panel/workflow/workflow-records.ts'
 import { executeStep, passBarrier, waitMsOf } from './run-step.ts'
@@ -11,11 +12,16 @@ const lookAheadMs = 200
 /** Starts each step at its time, even if earlier steps are still running. */
 export async function runTimeline(show: Show, steps: readonly PlayableStep[]): Promise<void> {
   const running = new RunningSteps()
+  const timeline = inTimeOrder(show.panel, steps)
+  show.expressions.startRound(timeline)
   let begin = performance.now()
-  for (const { step, startMs, isBarrier } of inTimeOrder(show, steps)) {
+  for (const step of timeline) {
+    if (step.isPast) continue
+    const { startMs = 0 } = step
+    const isBarrier = isBarrierStep(show.panel, step)
     if (step.moduleId === 'expressions') {
       begin += await waitIgnoringSleep(show, begin + startMs - lookAheadMs)
-      show.expressions.look()
+      show.expressions.read()
     }
     begin += await waitIgnoringSleep(show, begin + startMs)
     if (isBarrier) await running.settled()
@@ -53,18 +59,21 @@ async function waitIgnoringSleep(show: Show, moment: number): Promise<number> {
   return sleptMs
 }
 
-interface PlannedStep {
-  readonly step: PlayableStep
-  readonly startMs: number
-  readonly isBarrier: boolean
-}
-
-/** Sorts the steps by their start. Barriers come last, because VTube Studio doesn't answer while they run. */
-function inTimeOrder({ panel }: Show, steps: readonly PlayableStep[]): readonly PlannedStep[] {
+/**
+ * Sorts the enabled steps by their start. Of steps with the same start, models come first, since the expressions beside
+ * them are theirs, and barriers last, because VTube Studio doesn't answer while they run.
+ */
+export function inTimeOrder<Step extends PlayableStep>(panel: Panel, steps: readonly Step[]): readonly Step[] {
+  const rank = (step: Step) => (isBarrierStep(panel, step) ? 2 : step.moduleId === 'models' ? 0 : 1)
   return steps
     .filter(isEnabled)
-    .map(step => ({ step, startMs: step.startMs ?? 0, isBarrier: strategyFor(panel, step)?.apiBarrier === true }))
-    .sort((one, other) => one.startMs - other.startMs || Number(one.isBarrier) - Number(other.isBarrier))
+    .map(step => ({ step, startMs: step.startMs ?? 0, rank: rank(step) }))
+    .sort((one, other) => one.startMs - other.startMs || one.rank - other.rank)
+    .map(({ step }) => step)
+}
+
+function isBarrierStep(panel: Panel, step: PlayableStep): boolean {
+  return strategyFor(panel, step)?.apiBarrier === true
 }
 
 /** Plays steps that have no times: one phase after the other, and the steps of a phase together. */

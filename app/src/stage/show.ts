@@ -3,9 +3,9 @@ import type { PlayableStep, WorkflowScript } from '../pages/control-panel/workfl
 import { askToContinue } from './manual-dialog.ts'
 import { haltCamera } from './operations.ts'
 import { runTimeline } from './schedule.ts'
+import { ShowExpressions } from './show-expressions.ts'
 import { showStepFailure } from './step-failure.ts'
 import { StepOutcomes } from './step-outcomes.ts'
-import { WantedExpressions } from './wanted-expressions.ts'
 
 /** A workflow to play, and the functions that are called meanwhile. */
 export interface PlayRequest {
@@ -26,7 +26,10 @@ interface Music {
   stop(): void
 }
 
-/** Returns the steps after a playhead position, from which their times count. Empty behind the last step. */
+/**
+ * Returns the steps of a round. Their times count from the playhead, so those of earlier steps are negative. Empty, or
+ * only steps that are `isPast`, when the playhead is behind the last step.
+ */
 export type StepsFrom = (playheadMs: number) => Promise<readonly PlayableStep[]>
 
 /** A request to play something, made at the click. It is aborted when it is cancelled, and when its show ends. */
@@ -38,6 +41,14 @@ export class Turn extends AbortController {
     super()
     this.preset = preset
   }
+}
+
+export interface ModelSwitch {
+  readonly modelId: string
+  /** Resolves when the step has ended. */
+  readonly end: Promise<unknown>
+  /** True once the new model is reloaded for settings that it lacks. */
+  isReloading: boolean
 }
 
 /** One run of a workflow. Its steps check `signal`, so that a stopped show can't change the scene of the next one. */
@@ -52,10 +63,10 @@ export class Show {
   end: 'completed' | 'failed' | 'stopped' = 'stopped'
   /** Whether the user has seen why a hotkey failed. Without VTube Studio, all hotkeys fail for the same reason. */
   hasShownHotkeyFailure = false
-  /** Settles when the model of the newest step that loads one is there, with its hotkeys. */
-  modelSwitch: Promise<unknown> = Promise.resolve()
+  /** The newest step that loads a model. */
+  modelSwitch: ModelSwitch | null = null
   readonly outcomes = new StepOutcomes()
-  readonly expressions: WantedExpressions
+  readonly expressions: ShowExpressions
   readonly #unfinished = new Set<Promise<unknown> | undefined>()
   /** Time of `performance.now()` at which the playhead was at 0. Null while the show is paused. */
   #begin: number | null = null
@@ -63,7 +74,7 @@ export class Show {
   constructor(request: PlayRequest, turn = new Turn()) {
     this.request = request
     this.turn = turn
-    this.expressions = new WantedExpressions(request.panel)
+    this.expressions = new ShowExpressions(request.panel, () => this.isOver)
     this.signal.addEventListener('abort', () => this.#finish())
   }
 
@@ -90,10 +101,9 @@ export class Show {
 
   /** Plays from the playhead to the end, and again from the beginning if the workflow loops. */
   async play(stepsFrom: StepsFrom): Promise<void> {
-    this.expressions.readCurrent()
     for (let from = this.script.playheadMs; !this.isOver; from = 0) {
       const steps = await stepsFrom(from)
-      if (steps.length > 0) {
+      if (steps.some(step => !step.isPast)) {
         this.#startPlayhead(from)
         await runTimeline(this, steps)
         if (this.isOver) return

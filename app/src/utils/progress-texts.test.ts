@@ -9,20 +9,21 @@ afterEach(() => {
 })
 
 test.each([
-  ['扫描DAT文件...', 'Looking for models...'],
-  ['解密DAT文件...', 'Reading the encrypted models...'],
-  ['VTS正在加载中', 'Starting VTube Studio...'],
-  ['请等待 20 秒', 'Starting VTube Studio...'],
-  ['等待 VTS API 就绪并加载模型... (12s)', 'Waiting for VTube Studio to load the model... (12s)'],
-  ['等待 VTS API 就绪并加载模型...', 'Waiting for VTube Studio to load the model... (0s)'],
-  ['从缓存加载 Akari', 'Loading from cache...'],
-  ['已切换到模型：Akari', 'Launch successful!'],
-  ['启动完成！', 'Launch complete!'],
-  ['启动完成!', '启动完成!'],
-  ['Preparing...', 'Preparing...'],
-  ['', ''],
-])('"%s" is shown as "%s"', (message, shown) => {
-  expect(translateProgressMessage(message)).toBe(shown)
+  ['扫描DAT文件...', 'scanningDat'],
+  ['解密DAT文件...', 'decryptingDat'],
+  ['VTS正在加载中', 'startingVts'],
+  ['请等待 20 秒', 'startingVts'],
+  ['等待 VTS API 就绪并加载模型... (12s)', 'waitingVtsApiModel', '12'],
+  ['等待 VTS API 就绪并加载模型...', 'waitingVtsApiModel', '0'],
+  ['从缓存加载 Akari', 'loadingFromCache'],
+  ['已切换到模型：Akari', 'success'],
+  ['启动完成！', 'launchComplete'],
+])('"%s" is shown as the text %s', (message, key, seconds = '') => {
+  expect(translateProgressMessage(message)).toBe(String(textsIn('progress')[key]).replace('{seconds}', seconds))
+})
+
+test.each(['启动完成!', 'Preparing...', ''])('"%s" stays as it is', message => {
+  expect(translateProgressMessage(message)).toBe(message)
 })
 
 test.each(['zh-CN', 'en-US', 'ja-JP'] as const)('a text that is shown in %s already stays as it is', async language => {

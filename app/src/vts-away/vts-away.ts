@@ -3,10 +3,10 @@ import { icon } from '../components/icon.ts'
 import { i18n } from '../services/i18n.ts'
 
 /**
- * Why VTube Studio can't be used now. `off`: it runs, but its plugin API is off. `asks`: it asks the user whether to
- * allow the launcher.
+ * Why VTube Studio can't be used now. `disk-away`: the disk with its folder is disconnected. `off`: it runs, but its
+ * plugin API is off. `asks`: it asks the user whether to allow the launcher.
  */
-export type VtsProblem = 'missing' | 'closed' | 'off' | 'starting' | 'asks' | 'refused'
+export type VtsProblem = 'missing' | 'disk-away' | 'closed' | 'off' | 'starting' | 'asks' | 'refused'
 
 /** Shows why VTube Studio can't be used, in place of the page's content. `more` is shown below the message. */
 export function vtsProblemView(problem: VtsProblem, help: () => void, more?: TemplateResult): TemplateResult {
@@ -35,6 +35,7 @@ const messages: Readonly<Record<VtsProblem, Message>> = {
     text: 'vts.missing',
     button: { image: icon('folder-open'), text: 'models.selectVts' },
   },
+  'disk-away': { image: icon('unplug'), text: 'vts.diskAway' },
   closed: { image: icon('circle-off'), text: 'vts.closed', button: { image: icon('play-filled'), text: 'vts.start' } },
   off: { image: icon('lock'), text: 'vts.off', button: retry },
   starting: { image: html`<span class="spinner"></span>`, text: 'vts.starting' },

@@ -5,6 +5,7 @@ import { isVideo } from '../../../shared/media-files.ts'
 import { clamp } from '../../../shared/numbers.ts'
 import { textOf } from '../../../shared/records.ts'
 import { type Answer, errorText } from '../../../shared/results.ts'
+import { isDiskError } from '../../disk-errors.ts'
 import { ActionFailure, failed, type Text } from '../../failures.ts'
 import type { ActionContext } from '../action.ts'
 import { type AssetLocation, assetLocation, ordinaryFile } from '../asset-location.ts'
@@ -102,22 +103,21 @@ async function getItems(context: ActionContext): Promise<Answer<ItemListResult>>
   const [files, scene, entries, itemScenes] = await Promise.all([
     session.readCached(itemFiles),
     listInstances(session),
-    entriesOnConnectedDisk(installation.items),
-    listItemScenes(session, installation, lookAgain),
+    emptyIfRefused(entriesOnConnectedDisk(installation.items), context),
+    emptyIfRefused(listItemScenes(session, installation, lookAgain), context),
   ])
   const onDisk = new Map(entries.map(entry => [entry.name, entry]))
   // Skip ordinary files that are known already: with thousands of items, reading them takes most of the time
   const items = await Promise.all(
     joinItems(files, scene.itemInstancesInScene, [...onDisk.keys()]).map(async item => {
       const { fileName, itemClass } = item
-      const entry = onDisk.get(fileName)
-      const isLink = entry?.isSymbolicLink() ?? false
-      const known = !entry || isLink || lookAgain ? undefined : knownItemAsset(installation.items, fileName)
+      const isOrdinary = onDisk.get(fileName)?.isSymbolicLink() === false
+      const known = isOrdinary && !lookAgain ? knownItemAsset(installation.items, fileName) : undefined
       const asset = known ?? (await itemAsset(installation.items, fileName, itemClass))
       return {
         ...item,
         ...asset,
-        ...(isLink ? await assetLocation(asset.filePath, context.driveLetter) : ordinaryFile),
+        ...(isOrdinary ? ordinaryFile : await assetLocation(asset.filePath, context.driveLetter)),
       }
     }),
   )
@@ -130,6 +130,15 @@ async function getItems(context: ActionContext): Promise<Answer<ItemListResult>>
     totalItemsAllowedCount: scene.totalItemsAllowedCount,
     canLoadItemsRightNow: scene.canLoadItemsRightNow,
   }
+}
+
+/** VTube Studio itself knows the items, so a folder that can't be read costs only what is in it. */
+async function emptyIfRefused<Found>(list: Promise<readonly Found[]>, { log }: ActionContext) {
+  return list.catch((error): readonly Found[] => {
+    if (!isDiskError(error)) throw error
+    log(`Items are listed without a folder: ${errorText(error)}`)
+    return []
+  })
 }
 
 function scenesIn(instances: readonly Instance[]): readonly SceneOnStage[] {

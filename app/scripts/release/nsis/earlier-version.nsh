@@ -2,10 +2,12 @@
 
 !ifdef BUILD_UNINSTALLER
 
-; Ends the uninstaller unless its folder has the program's name: the folder comes from the command line.
+; Ends the uninstaller unless its folder has the program's name or contains the program: the folder comes from the
+; command line.
 Function un.tvrRequireOwnFolder
   ${GetFileName} "$INSTDIR" $0
   ${If} $0 != "${APP_FILENAME}"
+  ${AndIfNot} ${FileExists} "$INSTDIR\${UNINSTALLER_FILENAME}"
     MessageBox MB_OK|MB_ICONSTOP "${TEXT_UNSAFE_UNINSTALL_FOLDER}" /SD IDOK
     !insertmacro tvrEnd
   ${EndIf}
@@ -25,8 +27,14 @@ Function un.tvrUnpackCleanup
   ${EndIf}
 FunctionEnd
 
-; Has the backend remove its autostart entry before its files are deleted.
+!ifndef TVR_SILENT_RETRY
+  !define TVR_SILENT_RETRY IDCANCEL
+!endif
+
+; Has the backend remove its autostart entry before its files are deleted. A damaged or blocked backend can't do it:
+; after a retry, goes on if none of its programs runs. `un.tvrRemoveDeadStartupEntries` then removes the entry.
 Function un.tvrRemoveStartupEntry
+  StrCpy $2 "first try"
   ${Do}
     ${IfNot} ${FileExists} "$INSTDIR\resources\backend\backend.exe"
       ${Break}
@@ -41,9 +49,18 @@ Function un.tvrRemoveStartupEntry
     ${If} $tvrOutput != $1
       ${Break}
     ${EndIf}
-    ${If} ${Cmd} `MessageBox MB_RETRYCANCEL|MB_ICONEXCLAMATION "${TEXT_UNREGISTER_FAILURE}" /SD IDCANCEL IDCANCEL`
+    ${If} $2 != "first try"
+      StrCpy $tvrStillRunning 0
+      ${tvrFindRunning} "backend.exe"
+      ${tvrFindRunning} "DokanVFS.exe"
+      ${If} $tvrStillRunning == 0
+        ${Break}
+      ${EndIf}
+    ${EndIf}
+    ${If} ${Cmd} `MessageBox MB_RETRYCANCEL|MB_ICONEXCLAMATION "${TEXT_UNREGISTER_FAILURE}" /SD ${TVR_SILENT_RETRY} IDCANCEL`
       !insertmacro tvrEnd
     ${EndIf}
+    StrCpy $2 "retry"
   ${Loop}
 FunctionEnd
 
@@ -126,19 +143,20 @@ FunctionEnd
 
 !else
 
-; Appends the program's name to the folder that the user has chosen, unless it ends with it.
+; Appends the program's name to the folder that the user has chosen, unless it ends with it. A renamed folder of the
+; program stays as it is.
 Function tvrMakeOwnFolder
   ${GetFileName} "$INSTDIR" $0
   ${If} $INSTDIR != ""
   ${AndIf} $0 != "${APP_FILENAME}"
+  ${AndIfNot} ${FileExists} "$INSTDIR\${UNINSTALLER_FILENAME}"
     StrCpy $1 $INSTDIR 1 -1
     ${If} $1 == "\"
       StrCpy $INSTDIR $INSTDIR -1
     ${EndIf}
     StrCpy $INSTDIR "$INSTDIR\${APP_FILENAME}"
   ${EndIf}
-  ${GetFileName} "$INSTDIR" $0
-  ${If} $0 != "${APP_FILENAME}"
+  ${If} $INSTDIR == ""
     MessageBox MB_OK|MB_ICONSTOP "${TEXT_UNSAFE_INSTALL_FOLDER}" /SD IDOK
     !insertmacro tvrEnd
   ${EndIf}

@@ -120,11 +120,20 @@ Function ${UN}deleteEntry
   ${EndIf}
 FunctionEnd
 
+; Deletes an empty folder. Windows would also delete a link to a folder with files in it, such as one on another disk.
+!macro removeIfEmpty FOLDER
+  ${DirState} "${FOLDER}" $0
+  ${If} $0 = 0
+    RMDir "${FOLDER}"
+  ${EndIf}
+!macroend
+!define removeIfEmpty "!insertmacro removeIfEmpty"
+
 ; Deletes the folder $entry in $fromFolder if it is empty.
 Function ${UN}removeFolder
   StrCpy $0 $entry 1 -1
   ${If} $0 == "\"
-    StrCpy $0 $entry -1
-    RMDir "$fromFolder\$0"
+    StrCpy $1 $entry -1
+    ${removeIfEmpty} "$fromFolder\$1"
   ${EndIf}
 FunctionEnd

@@ -39,6 +39,7 @@ VIAddVersionKey /LANG=0 "LegalCopyright" "${PRODUCT_NAME}"
 !include FileFunc.nsh
 !include TextFunc.nsh
 !include WordFunc.nsh
+!include WinVer.nsh
 !include Win\COM.nsh
 !include MUI2.nsh
 
@@ -143,8 +144,8 @@ Function un.removeFiles
   ${EndIf}
   Delete "$INSTDIR\.tvr-*-uninstaller-*"
   Delete "$INSTDIR\${FILE_LIST_NAME}"
-  RMDir "$INSTDIR\resources"
-  RMDir "$INSTDIR"
+  ${removeIfEmpty} "$INSTDIR\resources"
+  ${removeIfEmpty} $INSTDIR
 FunctionEnd
 
 Function un.removeEntry
@@ -165,6 +166,10 @@ FunctionEnd
 
 Function .onInit
   SetShellVarContext current
+  ${IfNot} ${AtLeastWin10}
+    MessageBox MB_OK|MB_ICONSTOP "$(tvrWindowsTooOld)" /SD IDOK
+    !insertmacro tvrEnd
+  ${EndIf}
   ; Allow one installer at a time
   System::Call 'kernel32::CreateMutexW(p 0, i 0, w "${APP_ID}.installer") p .r0 ?e'
   Pop $0
@@ -177,14 +182,12 @@ Function .onInit
   Call findMovedProgram
 FunctionEnd
 
-; Proposes the folder of the launcher that ran last, if the user has moved it there from the registered folder.
+; Proposes the folder of the launcher that ran last, if the user has moved or renamed the registered folder.
 Function findMovedProgram
   ReadRegStr $0 HKCU "${INSTALL_REGISTRY_KEY}" "InstallLocation"
   ReadRegStr $1 HKCU "${LAST_LAUNCHER_KEY}" "ExePath"
   ${GetParent} $1 $1
-  ${GetFileName} $1 $2
   ${If} $INSTDIR == $0
-  ${AndIf} $2 == "${APP_FILENAME}"
   ${AndIfNot} ${FileExists} "$0\${APP_EXECUTABLE_FILENAME}"
   ${AndIf} ${FileExists} "$1\${UNINSTALLER_FILENAME}"
     StrCpy $INSTDIR $1
@@ -230,7 +233,7 @@ FunctionEnd
 !macro removeFolders FOLDER
   StrCpy $fromFolder "${FOLDER}"
   ${forEachEntry} removeFolder
-  RMDir "${FOLDER}"
+  ${removeIfEmpty} "${FOLDER}"
 !macroend
 !define removeFolders "!insertmacro removeFolders"
 

@@ -21,11 +21,11 @@ Var tvrStillRunning ; 1 when a program could not be closed; "unknown" when Windo
 !macroend
 !define tvrStop "!insertmacro tvrStop"
 
-!macro tvrFindByName NAME
-  StrCpy $5 "${NAME}"
-  Call ${UN}tvrFindByName
+!macro tvrFindRunning NAME
+  Push "${NAME}"
+  Call ${UN}tvrFindRunning
 !macroend
-!define tvrFindByName "!insertmacro tvrFindByName"
+!define tvrFindRunning "!insertmacro tvrFindRunning"
 
 !ifndef TVR_SILENT_ANSWER
   !define TVR_SILENT_ANSWER IDCANCEL
@@ -71,7 +71,7 @@ Function ${UN}tvrCloseAll
     ${tvrStop} "launcher"
     ${If} $tvrStillRunning = 1
       StrCpy $tvrStillRunning 0
-      ${tvrFindByName} "${APP_EXECUTABLE_FILENAME}"
+      ${tvrFindRunning} "${APP_EXECUTABLE_FILENAME}"
     ${EndIf}
   ${EndIf}
   ${If} $tvrStillRunning = 1
@@ -147,9 +147,9 @@ Function ${UN}tvrSaveRuntime
     Return
   ${EndIf}
   ${If} $tvrExitCode != 10
-    ; cleanup.exe could not list the programs. If none has one of these names, none of ours runs
-    ${tvrFindByName} "backend.exe"
-    ${tvrFindByName} "DokanVFS.exe"
+    ; cleanup.exe could not list the programs, such as when a virus scanner blocks it
+    ${tvrFindRunning} "backend.exe"
+    ${tvrFindRunning} "DokanVFS.exe"
     ${If} $tvrStillRunning == 0
       Return
     ${EndIf}
@@ -206,27 +206,46 @@ Function ${UN}tvrTellLostChanges
   ${EndIf}
 FunctionEnd
 
-; Sets $tvrStillRunning to 1 if a program with the name in $5 runs; to "unknown" if Windows doesn't say.
-Function ${UN}tvrFindByName
+; Sets $tvrStillRunning to 1 if a program of this installation runs that has the given name, or one whose folder Windows
+; doesn't tell; to "unknown" if Windows can't list the programs.
+Function ${UN}tvrFindRunning
+  System::Store S
+  Pop $5
   System::Call 'kernel32::CreateToolhelp32Snapshot(i 2, i 0) p .r0'
   ${If} $0 = -1
     StrCpy $tvrStillRunning "unknown"
-    Return
+  ${Else}
+    ; Windows names running programs by their real folders
+    StrCpy $6 $INSTDIR
+    System::Call 'kernel32::CreateFileW(w r6, i 0, i 7, p 0, i 3, i 0x02000000, p 0) p .r7'
+    System::Call 'kernel32::GetFinalPathNameByHandleW(p r7, w .r6, i ${NSIS_MAX_STRLEN}, i 0)'
+    System::Call 'kernel32::CloseHandle(p r7)'
+    StrLen $7 "$6\"
+    System::Alloc 568
+    Pop $1
+    System::Call '*$1(i 568)'
+    System::Call 'kernel32::Process32FirstW(p r0, p r1) i .r2'
+    ${While} $2 <> 0
+      IntPtrOp $3 $1 + 44
+      System::Call '*$3(&w260 .r4)'
+      ${If} $4 == $5
+        System::Call '*$1(i, i, i .r3)'
+        System::Call 'kernel32::OpenProcess(i 0x1000, i 0, i r3) p .r3'
+        StrCpy $4 ""
+        System::Call 'kernel32::QueryFullProcessImageNameW(p r3, i 0, w .r4, *i ${NSIS_MAX_STRLEN})'
+        System::Call 'kernel32::CloseHandle(p r3)'
+        StrCpy $8 "\\?\$4" $7
+        ${If} $4 == ""
+        ${OrIf} $8 == "$6\"
+          StrCpy $tvrStillRunning 1
+        ${EndIf}
+      ${EndIf}
+      System::Call 'kernel32::Process32NextW(p r0, p r1) i .r2'
+    ${EndWhile}
+    System::Free $1
+    System::Call 'kernel32::CloseHandle(p r0)'
   ${EndIf}
-  System::Alloc 568
-  Pop $1
-  System::Call '*$1(i 568)'
-  System::Call 'kernel32::Process32FirstW(p r0, p r1) i .r2'
-  ${While} $2 <> 0
-    IntPtrOp $3 $1 + 44
-    System::Call '*$3(&w260 .r4)'
-    ${If} $4 == $5
-      StrCpy $tvrStillRunning 1
-    ${EndIf}
-    System::Call 'kernel32::Process32NextW(p r0, p r1) i .r2'
-  ${EndWhile}
-  System::Free $1
-  System::Call 'kernel32::CloseHandle(p r0)'
+  System::Store L
 FunctionEnd
 
 Function ${UN}tvrEndByName

@@ -2,7 +2,7 @@
 !define TEXT_UNSAFE_UNINSTALL_FOLDER "安全检查发现当前路径不是启动器专用安装目录。为避免递归删除其他文件，已取消卸载。请先备份该目录并联系客服。"
 !define TEXT_FORCE_INSTALL "无法通过安全方式关闭旧程序。选择“取消”将停止安装；选择“确定（继续安装）”会启用最后兜底并继续。兜底可能关闭其他同名 backend.exe，包括部分声卡、机架或音频软件；安装完成后如果声卡异常，请先重启声卡软件，仍未恢复再重启电脑。当前加密模型尚未保存的修改也可能丢失。"
 !define TEXT_MIGRATION_FAILURE "无法安全替换旧版卸载器。选择“取消”将停止安装；选择“确定（继续安装）”会清理本启动器的旧注册信息并继续，不会运行可能误关其他软件的旧卸载器。后续若仍无法安全关闭旧后台，安装器会提示可能影响声卡或机架软件。"
-!define TEXT_UNREGISTER_FAILURE "未能停止模型或取消开机启动。请关闭 VTube Studio 后重试；取消则会保留启动器。"
+!define TEXT_UNREGISTER_FAILURE "无法注销本启动器的隐藏运行项。请重试，否则取消卸载以保留完整安装。重试前请关闭 VTube Studio。"
 !define TEXT_DRIVER_REPAIR "检测到旧版或混装的 Dokan。为避免影响正在使用驱动的直播、网盘、资源管理器等程序，启动器不会自动卸载或强制关闭它们。请选择“取消”，关闭相关程序后在 Windows“已安装的应用”中手动卸载旧版 Dokan Library，重启电脑，再重新运行本安装器。选择“确定（继续安装）”只会安装启动器；加密模型暂时不可用，可先使用 V1。请勿手动删除 dokan2.dll 或 dokan2.sys。"
 !define TEXT_DRIVER_FAILURE "自动安装和 Dokan 安装界面均未能确认驱动已就绪。选择“取消”将停止安装；选择“确定（继续安装）”会完成启动器安装，但使用加密模型前仍需修复 Dokan。"
 !define TEXT_CLOSING "正在关闭 ${PRODUCT_NAME}..."
@@ -24,5 +24,6 @@ LangString tvrLostChangesSaved ${LANG_SIMPCHINESE} "这次打开后对加密模�
 LangString tvrFilesInUse ${LANG_SIMPCHINESE} "旧版本的部分文件正在使用中，无法替换：$entryInUse。请关闭正在使用这些文件的程序后重试。"
 LangString tvrFilesRemain ${LANG_SIMPCHINESE} "部分文件正在使用中，无法删除：$entryInUse。请关闭正在使用这些文件的程序后重试。也可以取消，重启电脑后再次卸载。"
 !ifndef BUILD_UNINSTALLER
+LangString tvrWindowsTooOld ${LANG_SIMPCHINESE} "${PRODUCT_NAME} 需要 Windows 10 或 11。未对这台电脑作任何更改。"
 LangString tvrEarlierVersionRemains ${LANG_SIMPCHINESE} "旧版本未能完全删除：$earlierFolder。请关闭正在使用这些文件的程序后重试。新版本不受影响，可以正常使用。"
 !endif

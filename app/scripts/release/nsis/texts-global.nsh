@@ -2,7 +2,7 @@
 !define TEXT_UNSAFE_UNINSTALL_FOLDER "Safety check failed because this is not a dedicated launcher installation directory. Uninstall was cancelled to avoid recursively deleting unrelated files. Back up this directory and contact support."
 !define TEXT_FORCE_INSTALL "The old program could not be closed safely. Cancel stops installation; OK (Continue Installation) enables the final fallback and proceeds. The fallback can close other programs named backend.exe, including some audio-interface or rack software. If audio is affected, restart that software after installation, or restart Windows if needed. Unsaved encrypted-model changes may also be lost."
 !define TEXT_MIGRATION_FAILURE "The legacy uninstaller could not be replaced safely. Cancel stops installation; OK (Continue Installation) clears only this launcher's old registration and proceeds without running the unsafe legacy uninstaller. If the old runtime still cannot be closed safely, the installer will warn before using the fallback that may affect audio or rack software."
-!define TEXT_UNREGISTER_FAILURE "Your models could not be stopped, or the launcher still starts with Windows. Close VTube Studio and retry, or cancel to keep the launcher."
+!define TEXT_UNREGISTER_FAILURE "The hidden runtime owned by this launcher could not be unregistered. Retry, or cancel uninstall to keep the installation intact. Close VTube Studio before you retry."
 !define TEXT_DRIVER_REPAIR "An old or mixed Dokan installation was detected. To avoid disrupting streaming, storage, Explorer, or other apps using the driver, the launcher will not uninstall it or force-close those apps. Choose Cancel, close related apps, manually uninstall the old Dokan Library in Windows Installed apps, restart Windows, then run this installer again. OK (Continue Installation) installs only the launcher; encrypted models remain unavailable and V1 can be used temporarily. Do not delete dokan2.dll or dokan2.sys manually."
 !define TEXT_DRIVER_FAILURE "Neither automatic setup nor the visible Dokan installer could confirm that the driver is ready. Cancel stops installation; OK (Continue Installation) finishes installing the launcher, but Dokan must be repaired before encrypted models can be used."
 !define TEXT_CLOSING "Closing ${PRODUCT_NAME}..."
@@ -32,6 +32,9 @@ LangString tvrFilesRemain ${LANG_ENGLISH} "Some files are in use and cannot be r
 LangString tvrFilesRemain ${LANG_JAPANESE} "一部のファイルが使用中のため、削除できません：$entryInUse。使用中のプログラムを終了してから、もう一度お試しください。キャンセルして Windows を再起動し、もう一度アンインストールすることもできます。"
 LangString tvrFilesRemain ${LANG_SIMPCHINESE} "部分文件正在使用中，无法删除：$entryInUse。请关闭正在使用这些文件的程序后重试。也可以取消，重启电脑后再次卸载。"
 !ifndef BUILD_UNINSTALLER
+LangString tvrWindowsTooOld ${LANG_ENGLISH} "${PRODUCT_NAME} needs Windows 10 or 11. Nothing on this computer has been changed."
+LangString tvrWindowsTooOld ${LANG_JAPANESE} "${PRODUCT_NAME} には Windows 10 または 11 が必要です。このコンピューターには何も変更を加えていません。"
+LangString tvrWindowsTooOld ${LANG_SIMPCHINESE} "${PRODUCT_NAME} 需要 Windows 10 或 11。未对这台电脑作任何更改。"
 LangString tvrEarlierVersionRemains ${LANG_ENGLISH} "The previous version could not be removed completely: $earlierFolder. Close the programs that use its files, then try again. The new version works in any case."
 LangString tvrEarlierVersionRemains ${LANG_JAPANESE} "以前のバージョンを完全には削除できませんでした：$earlierFolder。使用中のプログラムを終了してから、もう一度お試しください。新しいバージョンはこのままでも使用できます。"
 LangString tvrEarlierVersionRemains ${LANG_SIMPCHINESE} "旧版本未能完全删除：$earlierFolder。请关闭正在使用这些文件的程序后重试。新版本不受影响，可以正常使用。"

@@ -229,6 +229,13 @@ test('what the service said before a sign-in does not undo it, nor empties a for
   expect(other.signIn.registerDraft.mail).toBe(mail)
 })
 
+test('an answer to a sign-in that another one has replaced changes and says nothing', async () => {
+  bridge.reset({ accountLogin: { success: false, code: 'SIGN_IN_REPLACED', error: '已取消' } })
+  page.setProfile(profile)
+  expect(await take('login', { mail, password: 'moonlight' })).toEqual(['accountLogin'])
+  expect(page.profile).toEqual(profile)
+})
+
 test('a failure is not shown beside a later success', async () => {
   bridge.reset({ accountMe: [refused('连接超时'), signedIn], accountLogout: refused('服务器繁忙') })
   await page.refresh()

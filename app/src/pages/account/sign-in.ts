@@ -225,9 +225,11 @@ export class SignIn {
     return false
   }
 
-  /** True for a successful answer. Otherwise shows why the step has failed. */
+  /** True for a successful answer. Otherwise shows why the step has failed, unless the user has signed in or out since. */
   #isSuccess<Given extends Answer>(answer: Given, fallback: string): answer is Exclude<Given, Refused> {
-    if (!answer.success) this.#owner.showInlineError(reasonOf(answer) || fallback)
+    if (!answer.success && answer.code !== 'SIGN_IN_REPLACED') {
+      this.#owner.showInlineError(reasonOf(answer) || fallback)
+    }
     return answer.success
   }
 

@@ -13,6 +13,7 @@ import { addresses, isSet } from '../../config/addresses.ts'
 import { i18n } from '../../services/i18n.ts'
 import { websiteAuthService } from '../../services/website-auth.ts'
 import type { LazyWebview } from '../../utils/lazy-webview.ts'
+import { followUserOnSites } from '../account/site-accounts.ts'
 
 /** Shows the marketplace's drawing site, where the user is signed in automatically. */
 export class ArtworkPage {
@@ -39,6 +40,11 @@ export class ArtworkPage {
     return this.navigateTo(this.homeUrl)
   }
 
+  /** Shows the first page for the user who is signed in now, if the site was opened before. */
+  async startOver(): Promise<void> {
+    if (this.webview) await this.goHome()
+  }
+
   async navigateTo(url: string): Promise<void> {
     const address = await websiteAuthService.resolveAuthenticatedWebsiteUrl(url, { purpose: 'webview_sso' })
     this.webview?.loadURL(address || url)
@@ -48,14 +54,17 @@ export class ArtworkPage {
     this.showConfirmDialog(i18n.t('artwork.refresh'), this.#warning('artwork.refreshQuestion'), () => this.refresh())
   }
 
-  /** Reloads the site. An address with a sign-in ticket works only once, so the home page is opened instead. */
+  /**
+   * Reloads the site. The home page is opened with a new sign-in ticket, also in place of an address with a ticket,
+   * which works only once.
+   */
   refresh(): void {
-    if (websiteAuthService.holdsTicket(this.webview?.state.address ?? '')) void this.goHome()
+    if (this.#isAtHome || websiteAuthService.holdsTicket(this.webview?.state.address ?? '')) void this.goHome()
     else this.webview?.reload()
   }
 
   confirmGoHome(): void {
-    if ([this.homeUrl, `${this.homeUrl}/`].includes(this.webview?.state.address || this.homeUrl)) return
+    if (this.#isAtHome) return
     this.showConfirmDialog(i18n.t('artwork.home'), this.#warning('artwork.homeQuestion'), () => void this.goHome())
   }
 
@@ -70,6 +79,10 @@ export class ArtworkPage {
       ],
     }))
     if (agreed) onConfirm()
+  }
+
+  get #isAtHome(): boolean {
+    return [this.homeUrl, `${this.homeUrl}/`].includes(this.webview?.state.address || this.homeUrl)
   }
 
   /** The site's address as shown to the user, without sign-in tickets. */
@@ -105,4 +118,5 @@ export class ArtworkPage {
 const site = `${new URL(addresses.shopWebOrigin).host}/ai`
 
 export const artworkPage = new ArtworkPage()
+followUserOnSites(() => artworkPage.startOver())
 Object.assign(globalThis, { ArtworkPage, artworkPage })

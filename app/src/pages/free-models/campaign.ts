@@ -1,7 +1,7 @@
 import type { FreeCampaign } from '../../../../shared/free-models.ts'
 import { addresses } from '../../config/addresses.ts'
-import { configService } from '../../services/config-service.ts'
 import { i18n } from '../../services/i18n.ts'
+import { purchaseOf } from '../shop/purchase-records.ts'
 
 const hourMs = 60 * 60 * 1000
 
@@ -25,7 +25,7 @@ export function getCampaignStatus(campaign: FreeCampaign, now = Date.now()): 'ac
 /** Returns how the user can get the model. A bought model isn't offered for free, since it contains more. */
 export function offerOf(campaign: FreeCampaign): 'bought' | 'active' | 'expired' {
   const { product_id = '' } = campaign
-  return configService.isProductPurchased(product_id) ? 'bought' : getCampaignStatus(campaign)
+  return purchaseOf(product_id) ? 'bought' : getCampaignStatus(campaign)
 }
 
 /** Describes how long the model is still free. Empty when the campaign is over or its end is unknown. */

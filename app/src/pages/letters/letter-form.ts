@@ -40,6 +40,8 @@ export const letterForm = {
     '已通过的授权书不会被重置；还在审核中的记录会重新进入「待审核」，并会重新收到一封确认邮件。',
     '回到这里点「刷新」就能看到最新审核状态。',
   ].join('\n\n'),
+  /** Shown in place of the texts about the review, for platforms that require no letter. */
+  NO_LETTER_NEEDED_MESSAGE: '提交成功 ✅\n\n该平台无需授权书，不用等待审核，可以直接用这个角色直播。',
   LIVE_COMPANION_SUCCESS_TEXT: '直播伴侣授权已开通 ✅',
   LIVE_COMPANION_FAILURE_FALLBACK_TEXT: '开通失败，请稍后重试或联系客服',
 

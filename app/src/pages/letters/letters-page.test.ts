@@ -15,11 +15,13 @@ import { configService } from '../../services/config-service.ts'
 import { DouyinPage } from './letters-page.ts'
 import type { RecordList } from './records-view.ts'
 
+const noRecords = { success: true, records: [] }
+
 test('letters whose state cannot be read are told, until it can', async () => {
   vi.spyOn(configService, 'getVtsPath').mockReturnValue('/vts')
   bridge.reset({
     getUserInfo: { success: true, user_info: {}, characters: { 琥珀狐: { order_id: 'A1' } } },
-    getAuthRecordsByOrder: [[], [], [{ order_id: 'A1', is_auth: 1 }]],
+    getAuthRecords: [noRecords, noRecords, { success: true, records: [{ order_id: 'A1', is_auth: 1 }] }],
     checkAuthDownloadStatus: [new Error('gone'), { success: false, code: 'SERVICE_TIMEOUT', error: '超时' }],
   })
   const page = new DouyinPage()
@@ -34,7 +36,8 @@ test('orders that cannot be read are no empty list, and a list that is there sta
   vi.spyOn(configService, 'getVtsPath').mockReturnValue('/vts')
   const unread = { success: false, error: '磁盘未连接' }
   const read = { success: true, user_info: {}, characters: { 琥珀狐: { order_id: 'A1' } } }
-  bridge.reset({ getUserInfo: [unread, read, unread], getAuthRecordsByOrder: [[{ order_id: 'A1', is_auth: 1 }]] })
+  const records = [{ order_id: 'A1', is_auth: 1 }]
+  bridge.reset({ getUserInfo: [unread, read, unread], getAuthRecords: { success: true, records } })
   const page = new DouyinPage()
   await page.init()
   expect([shown.list, bridge.journal]).toEqual([{ kind: 'failed', reason: '磁盘未连接' }, ['getUserInfo']])
@@ -48,7 +51,7 @@ test('a visit that cannot read the orders ends the loading state of the one befo
   const read = { success: true, user_info: {}, characters: { 琥珀狐: { order_id: 'A1' } } }
   bridge.reset({
     getUserInfo: [read, { success: false, error: '磁盘未连接' }],
-    getAuthRecordsByOrder: new Promise(() => {}),
+    getAuthRecords: new Promise(() => {}),
   })
   const page = new DouyinPage()
   void page.init()
@@ -58,27 +61,60 @@ test('a visit that cannot read the orders ends the loading state of the one befo
 })
 
 test.each([
-  { success: false, code: 'SERVICE_TIMEOUT', error: '超时' },
-  { success: false, error: '系统繁忙', message: '系统繁忙' },
-])('each bought model has an entry that says what is known about its letter, also after %j', async refusal => {
-  vi.spyOn(configService, 'getVtsPath').mockReturnValue('/vts')
-  const orders = { A: 'B1', B: 'B1', C: 'C1', D: 'D1', E: 'E1' }
-  const characters = Object.fromEntries(Object.entries(orders).map(([name, order_id]) => [name, { order_id }]))
+  ['a refusal without a reason', { success: false, code: 'REFUSED', error: '系统繁忙' }, { isNew: true }],
+  [
+    'an error of the service',
+    { success: false, code: 'SERVICE_ERROR', error: '服务器暂时出错' },
+    { isStatusUnknown: true },
+  ],
+  ['an approval without a record', { success: true, can_download: true }, { isStatusUnknown: true }],
+])('%s costs only its own letter', async (_name, answer, expected) => {
   const approved = { characterenum: 'B', order_id: 'B1', is_auth: 1 }
   bridge.reset({
-    getUserInfo: { success: true, user_info: {}, characters },
-    getAuthRecordsByOrder: [[approved], []],
+    getUserInfo: ordersOf({ A: 'B1', B: 'B1', C: 'C1', D: 'D1', E: 'E1' }),
+    getAuthRecords: [{ success: true, records: [approved] }, noRecords],
     checkAuthDownloadStatus: [
-      { success: false, code: 'NOT_APPLIED', error: '尚未提交' },
+      { success: false, code: 'REFUSED', error: '系统繁忙' },
+      answer,
       { success: true, can_download: false, is_auth: 0 },
-      refusal,
+      { success: false, code: 'NOT_APPLIED', error: '尚未提交' },
     ],
   })
   await new DouyinPage().init()
-  const entry = (name: string, more: object) => expect.objectContaining({ characterenum: name, ...more })
-  const unread = ['D', 'E'].map(name => entry(name, { isStatusUnknown: true }))
   expect(shown.list).toMatchObject({
-    records: [approved, entry('A', { isNew: true }), entry('C', { is_auth: 0 }), ...unread],
+    records: [
+      approved,
+      // Another application could replace the one that the order's records belong to
+      { characterenum: 'A', isStatusUnknown: true },
+      { characterenum: 'C', ...expected },
+      { characterenum: 'D', is_auth: 0 },
+      { characterenum: 'E', isNew: true },
+    ],
   })
-  expect(bridge.calls.filter(([name]) => name === 'checkAuthDownloadStatus')).toHaveLength(3)
 })
+
+test('a service that cannot be reached is not waited for at each letter', async () => {
+  const approved = { characterenum: 'A', order_id: 'A1', is_auth: 1 }
+  bridge.reset({
+    getUserInfo: ordersOf({ A: 'A1', B: 'B1', C: 'C1' }),
+    getAuthRecords: [
+      { success: true, records: [approved] },
+      { success: false, code: 'SERVICE_TIMEOUT', error: '超时' },
+    ],
+  })
+  await new DouyinPage().init()
+  const unread = ['B', 'C'].map(characterenum => ({ characterenum, isStatusUnknown: true }))
+  expect(shown.list).toMatchObject({ records: [approved, ...unread] })
+  expect(bridge.journal).toEqual([
+    'getUserInfo',
+    'getAuthRecords',
+    'getAuthRecords',
+    'warning 没能读到全部授权状态：超时',
+  ])
+})
+
+function ordersOf(orders: Readonly<Record<string, string>>): object {
+  vi.spyOn(configService, 'getVtsPath').mockReturnValue('/vts')
+  const characters = Object.fromEntries(Object.entries(orders).map(([name, order_id]) => [name, { order_id }]))
+  return { success: true, user_info: {}, characters }
+}

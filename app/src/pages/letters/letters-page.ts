@@ -1,7 +1,7 @@
 import { html, type TemplateResult } from 'lit-html'
 import { Generation } from '../../../../shared/async/generation.ts'
-import type { AuthRecord, LetterState } from '../../../../shared/letters.ts'
-import { type Answer, failure, type Result } from '../../../../shared/results.ts'
+import type { AuthRecord, LetterState, LettersRead } from '../../../../shared/letters.ts'
+import { type Answer, failure, type Refused } from '../../../../shared/results.ts'
 import { icon } from '../../components/icon.ts'
 import { InfiniteList } from '../../components/infinite-list.ts'
 import { showView } from '../../components/show-view.ts'
@@ -65,19 +65,29 @@ export class DouyinPage {
     if (known.length === 0) return show({ kind: 'empty' })
     if (this.#list.kind !== 'records') show({ kind: 'records', records: known, isLoading: true })
     const records: ListedLetter[] = []
-    let problem = ''
+    const problems: Refused[] = []
+    const addUnread = (letters: readonly AuthRecord[], problem: Refused) => {
+      problems.push(problem)
+      records.push(...letters.flatMap(letter => this.#previousRecords(letter)))
+    }
     for (const [orderId, letters] of Map.groupBy(known, ({ order_id = '' }) => order_id)) {
       if (!run.current) return
-      const found = orderId ? await apiService.getAuthRecordsByOrder(orderId) : []
-      records.push(...found)
-      for (const letter of lettersWithoutRecord(letters, found)) {
-        const status = problem ? { problem } : await statusOf(letter)
-        if ('problem' in status) problem = status.problem
-        records.push(...('problem' in status ? this.#previousRecords(letter) : [status]))
+      // Without a connection, each further request would only reach its time limit
+      const answer = problems.find(isServiceLost) ?? (await recordsOf(orderId))
+      if (!answer.success) {
+        addUnread(letters, answer)
+        continue
+      }
+      records.push(...answer.records)
+      for (const letter of lettersWithoutRecord(letters, answer.records)) {
+        const status = await statusOf(letter, answer.records.length === 0)
+        if (status.success) records.push(status.letter)
+        else addUnread([letter], status)
       }
     }
     if (!run.current) return
-    if (problem) this.#warn(`没能读到全部授权状态：${problem}`)
+    const [problem] = problems
+    if (problem) this.#warn(`没能读到全部授权状态：${reasonOf(problem) || '状态查询失败'}`)
     show({ kind: 'records', records, isLoading: false })
   }
 
@@ -133,21 +143,32 @@ function lettersWithoutRecord(letters: readonly AuthRecord[], found: readonly Au
   return found.length < letters.length ? letters.filter(letter => !isFound(letter)) : []
 }
 
-/** Asks for the status of a letter without a record. The service also sends no records when it can't be reached. */
-async function statusOf(letter: AuthRecord): Promise<ListedLetter | { readonly problem: string }> {
+async function recordsOf(orderId: string): Promise<LettersRead> {
+  return orderId ? apiService.getAuthRecords(orderId) : { success: true, records: [] }
+}
+
+/** True when the letter service can't be reached at all, so that other letters can't be read either. */
+function isServiceLost({ code = '' }: Refused): boolean {
+  return ['SERVICE_UNREACHABLE', 'SERVICE_TIMEOUT'].includes(code)
+}
+
+/** Asks for the status of a letter without a record. `hasNoRecords`: the service has no record of the whole order. */
+async function statusOf(letter: AuthRecord, hasNoRecords: boolean): Promise<Answer<{ readonly letter: ListedLetter }>> {
   const { order_id, characterenum = '' } = letter
-  if (!order_id) return { ...letter, isNew: true }
+  if (!order_id) return { success: true, letter: { ...letter, isNew: true } }
   const state: LetterState = await apiService.checkAuthDownloadStatus(order_id, characterenum).catch(failure)
-  if (state.success) return isReviewed(state) ? { problem: '请稍后点「刷新」重试' } : letter
-  return isNotApplied(state) ? { ...letter, isNew: true } : { problem: reasonOf(state) || '状态查询失败' }
+  if (!state.success) {
+    return isNotApplied(state, hasNoRecords) ? { success: true, letter: { ...letter, isNew: true } } : state
+  }
+  return isReviewed(state) ? { success: false, error: '请稍后点「刷新」重试' } : { success: true, letter }
 }
 
 /**
- * True only when the letter service says that there is no application. A refusal without a code can have any reason,
- * such as a busy service: another application would then replace the streamer ID of an approved letter.
+ * True only when the letter service surely has no application. While it has records of the order, a refusal without
+ * such a code can have any reason: another application would then replace the streamer ID of an approved letter.
  */
-function isNotApplied({ code = '' }: Result): boolean {
-  return ['NOT_FOUND', 'NOT_APPLIED'].includes(code)
+function isNotApplied({ code = '' }: Refused, hasNoRecords: boolean): boolean {
+  return ['NOT_FOUND', 'NOT_APPLIED'].includes(code) || (hasNoRecords && code === 'REFUSED')
 }
 
 /** True for a letter that was approved or rejected. The service has a record of it, even if it didn't send one. */
@@ -175,9 +196,9 @@ async function lettersFromOrders(): Promise<Answer<{ readonly known: readonly Au
 function handleClick({ target }: Event): void {
   const element = target as Element
   const button = element.closest<HTMLElement>('[data-action]')
-  const { order, character } = element.closest<HTMLElement>('.record-item-clickable')?.dataset ?? {}
+  const { order, character, platform } = element.closest<HTMLElement>('.record-item-clickable')?.dataset ?? {}
   if (button) void actions[button.dataset.action ?? '']?.(button)
-  else if (order && character) void downloadSingleAuth(order, character)
+  else if (order && character) void downloadSingleAuth(order, character, { platform })
 }
 
 const { LIVE_COMPANION, REBIND } = letterForm.APPLY_DIALOG_INTENT

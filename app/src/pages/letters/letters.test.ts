@@ -133,8 +133,16 @@ test.each<[object, string, readonly string[]]>([
   [{ uid_change_rejected: true }, '最新审核状态。', ['抖音ID 没有修改（需要购买时登记的邮箱）']],
 ])('after %j the user reads all of it', (answer, end, warnings) => {
   const taken = { success: true, ...answer } as LetterApplied & { success: true }
-  const messages = messagesAbout(taken, true)
+  const messages = messagesAbout(taken, { isEdit: true, platform: '抖音' })
   expect([messages.success.slice(-end.length), messages.warnings]).toEqual([end, warnings])
+})
+
+test('nobody is told to wait for a letter on a platform that needs none', () => {
+  const told = (platform: string) => messagesAbout({ success: true }, { isEdit: false, platform }).success
+  expect([told('B站'), told('TT语音')]).toEqual([
+    expect.stringContaining('无需授权书'),
+    expect.stringContaining('审核通过后'),
+  ])
 })
 
 test.each([

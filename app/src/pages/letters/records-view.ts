@@ -64,7 +64,8 @@ function recordItem(record: ListedLetter, isLoading: boolean): TemplateResult {
     isLoading ? '加载中...' : text || (isStatusUnknown ? '未读到' : '未填写')
   return html`
     <div class="record-item ${canDownload ? 'record-item-clickable' : ''} ${isLoading ? 'record-loading' : ''}"
-      data-order=${canDownload ? order_id : nothing} data-character=${canDownload ? name : nothing}>
+      data-order=${canDownload ? order_id : nothing} data-character=${canDownload ? name : nothing}
+      data-platform=${canDownload && platform ? platform : nothing}>
       ${modelIcon(name)}
       <div class="record-main">
         <div class="record-name">${name || '未知'}</div>

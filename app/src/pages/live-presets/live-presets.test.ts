@@ -61,7 +61,7 @@ function openPage(answersOfBackend: Record<string, unknown> = {}) {
     setLoading: (show: boolean, text = '', { progress = 0 } = {}) => show && status.push(`${progress} ${text}`),
   }
   const work = {
-    installBackgrounds: async () => ({ total: 3 }),
+    installBackgrounds: async () => ({ total: 1 }),
     warmUpBackgrounds: async () => bridge.journal.push('warms up'),
   }
   const catalogue = new PresetCatalog(view, work)
@@ -299,10 +299,15 @@ test("a package's own registry entry wins, and a dependency keeps what it brings
   expect([...catalogue.assetRegistry.keys()]).toEqual(['stage:hat'])
 })
 
-test('clearing asks first; a cancelled import says nothing', async () => {
+test('clearing asks first; a cancelled import says nothing, and another one counts all assets', async () => {
+  const assets = ['stage', 'hat', 'left'].map(assetId => ({ assetId }))
   const { catalogue } = openPage({
+    officialLivePresetList: { success: true, livePresets: [preset], packages: [{ packageId: 'stage', assets }] },
     officialPackageClear: { success: true, clearedCount: 2 },
-    officialPackageImport: [{ success: false, cancelled: true }, { success: true }],
+    officialPackageImport: [
+      { success: false, cancelled: true },
+      { success: true, package: { packageId: 'stage' } },
+    ],
   })
   await catalogue.load({ skipRemoteSync: true })
   answers.agrees = false

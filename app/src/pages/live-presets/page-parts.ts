@@ -43,8 +43,8 @@ export interface PresetAdjustment {
 
 /** Tasks for newly installed presets. */
 export interface PresetTasks {
-  /** Installs the backgrounds of all presets. `total` is the number of new files. */
-  installBackgrounds(presets: readonly LivePresetSummary[]): Promise<{ readonly total: number }>
+  /** Installs the backgrounds of all presets. */
+  installBackgrounds(presets: readonly LivePresetSummary[]): Promise<unknown>
   /** Prepares the backgrounds in VTube Studio, and waits until they are ready. */
   warmUpBackgrounds(): Promise<unknown>
 }

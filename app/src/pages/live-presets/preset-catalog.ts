@@ -180,9 +180,11 @@ export class PresetCatalog {
       }
       this.reloadOtherPages()
       await this.load({ warnsAboutRemoved: true })
-      const { total } = await this.#tasks.installBackgrounds(this.livePresets)
-      const text = total > 0 ? 'livePresets.importedWithAssets' : 'livePresets.importSuccess'
-      showSuccess(i18n.t(text, { count: total }))
+      await this.#tasks.installBackgrounds(this.livePresets)
+      const { packageId } = result.package
+      const count = this.packages.find(each => each.packageId === packageId)?.assets.length ?? 0
+      const text = count > 0 ? 'livePresets.importedWithAssets' : 'livePresets.importSuccess'
+      showSuccess(i18n.t(text, { count }))
     } catch (error) {
       this.#view.showError(errorText(error) || i18n.t('livePresets.importFailed'))
     } finally {

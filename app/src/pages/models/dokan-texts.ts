@@ -8,7 +8,7 @@ export const DOKAN_TEXT = {
   'zh-CN': {
     titleMissing: '需要安装 Dokan',
     missing:
-      '未检测到 Dokan。启动器可以运行随包的官方 Dokan 2.3.1 安装程序。不会更改您的模型和 VTube Studio 的设置。安装完成后请重新点击启动；如果 Windows 要求重启，请先重启。',
+      '未检测到 Dokan。启动器可以运行随包的官方 Dokan 2.3.1 安装程序。不会修改模型缓存、VTS 设置或 X 盘内容。安装完成后请重新点击启动；如果 Windows 要求重启，请先重启。',
     install: '安装 Dokan',
     titleOld: 'Dokan 版本不兼容',
     old: '检测到旧版或混装的 Dokan。启动器不会自动卸载，也不会关闭资源管理器、直播伴侣、网盘等正在使用驱动的程序。请打开“已安装的应用”，手动卸载旧 Dokan Library，重启 Windows，再运行最新版启动器安装器。不要手动删除 dokan2.dll 或 dokan2.sys。',
@@ -27,9 +27,9 @@ export const DOKAN_TEXT = {
     setVts: '请先设置 VTS 目录',
     v1ConfirmTitle: '切换到 V1 备用启动器',
     v1Confirm:
-      'V1 与当前 V2 虚拟盘模式不能同时使用。继续后会先保存当前模型的修改、重置所有 V2 模型并断开虚拟盘，然后下载最新版 Kestrow.exe 到 VTube Studio 根目录。\n\nV1 启动后会创建桌面快捷方式。使用前请关闭 VTube Studio 内的弹窗，并同意 API 请求。是否继续？',
+      'V1 与当前 V2 虚拟盘模式不能同时使用。继续后会先安全回存当前模型、重置全部 V2 模型缓存并卸载虚拟盘，然后下载最新版 Kestrow.exe 到 VTube Studio 根目录。\n\nV1 启动后会创建桌面快捷方式。使用前请关闭 VTube Studio 内的弹窗，并同意 API 请求。是否继续？',
     v1ConfirmAction: '重置并下载 V1',
-    v1Resetting: '正在重置 V2 模型并断开虚拟盘...',
+    v1Resetting: '正在安全重置 V2 模型并卸载虚拟盘...',
     v1ResetFailed: 'V2 模型或虚拟盘未能安全重置，已取消切换到 V1：',
     v1ModelsReset: '您的模型已为此重置。它们的快捷键、配色等修改可以恢复。',
     v1RestoreModels: '恢复模型',
@@ -43,13 +43,13 @@ export const DOKAN_TEXT = {
     coexistNeverAsk: '不再提示',
     coexistV1ConfirmTitle: '切换到 V1 启动器',
     coexistV1Confirm:
-      'V1 与 V2 不兼容。切换到 V1 前会：\n1. 保存并重置 V2 模型\n2. 退出 V2 并打开 V1 启动器\n\n是否继续？',
+      'V1 与 V2 不兼容。切换到 V1 前会：\n1. 安全回存并重置 V2 模型\n2. 退出 V2 并打开 V1 启动器\n\n是否继续？',
     coexistV1ConfirmAction: '确定切换',
   },
   'en-US': {
     titleMissing: 'Dokan is required',
     missing:
-      'Dokan was not detected. The launcher can run the official Dokan 2.3.1 installer bundled with it. Your models and the settings of VTube Studio are not changed. Click Launch again after installation, and restart Windows first if requested.',
+      'Dokan was not detected. The launcher can run the official Dokan 2.3.1 installer bundled with it. Model caches, VTS settings, and the encrypted drive are not modified. Click Launch again after installation, and restart Windows first if requested.',
     install: 'Install Dokan',
     titleOld: 'Incompatible Dokan version',
     old: 'An old or mixed Dokan installation was detected. The launcher will not uninstall it or close Explorer, streaming, or storage apps that may use the driver. Open Installed apps, manually uninstall the old Dokan Library, restart Windows, then run the latest launcher installer again. Do not delete dokan2.dll or dokan2.sys manually.',
@@ -71,9 +71,9 @@ export const DOKAN_TEXT = {
     setVts: 'Please set the VTS directory first',
     v1ConfirmTitle: 'Switch to the V1 fallback launcher',
     v1Confirm:
-      'V1 cannot run alongside the current V2 virtual-drive mode. Continuing saves the changes to the current model, resets all V2 models, disconnects the virtual drive, and then downloads the latest V1 launcher into the VTube Studio folder.\n\nClose all VTube Studio dialogs and approve the V1 API request before use. Continue?',
+      'V1 cannot run alongside the current V2 virtual-drive mode. Continuing will safely save the current model, reset all V2 model caches, unmount the virtual drive, and then download the latest V1 launcher into the VTube Studio folder.\n\nClose all VTube Studio dialogs and approve the V1 API request before use. Continue?',
     v1ConfirmAction: 'Reset and download V1',
-    v1Resetting: 'Resetting V2 models and disconnecting the virtual drive...',
+    v1Resetting: 'Safely resetting V2 models and unmounting the virtual drive...',
     v1ResetFailed: 'V2 models or the virtual drive could not be reset safely. V1 was not installed: ',
     v1ModelsReset: 'Your models were reset for it. Their shortcuts, colors and other changes can be brought back.',
     v1RestoreModels: 'Restore models',
@@ -93,7 +93,7 @@ export const DOKAN_TEXT = {
   'ja-JP': {
     titleMissing: 'Dokan のインストールが必要です',
     missing:
-      'Dokan が見つかりません。ランチャーに同梱された公式 Dokan 2.3.1 インストーラーを実行できます。モデルと VTube Studio の設定は変更しません。インストール後にもう一度「起動」を押し、Windows から求められた場合は先に再起動してください。',
+      'Dokan が見つかりません。ランチャーに同梱された公式 Dokan 2.3.1 インストーラーを実行できます。モデルキャッシュ、VTS 設定、暗号化ドライブの内容は変更しません。インストール後にもう一度起動を押し、Windows から求められた場合は先に再起動してください。',
     install: 'Dokan をインストール',
     titleOld: 'Dokan のバージョンに互換性がありません',
     old: '古い、または混在した Dokan が検出されました。ランチャーは自動アンインストールを行わず、エクスプローラー、配信、ストレージアプリも終了しません。「インストールされているアプリ」を開き、古い Dokan Library を手動でアンインストールして Windows を再起動した後、最新版ランチャーのインストーラーを再実行してください。dokan2.dll / dokan2.sys を手動で削除しないでください。',
@@ -104,9 +104,9 @@ export const DOKAN_TEXT = {
     useV1: '一時的に V1 を使用',
     later: '後で',
     installed:
-      'Dokan のインストールが完了しました。もう一度「起動」を押してください。再起動を求められる場合は、先に Windows を再起動してください。',
+      'Dokan のインストールが完了しました。もう一度起動を押してください。再起動を求められる場合は、先に Windows を再起動してください。',
     installerOpened:
-      '公式 Dokan インストーラーを開きました。完了後にもう一度「起動」を押し、求められた場合は Windows を再起動してください。',
+      '公式 Dokan インストーラーを開きました。完了後にもう一度起動を押し、求められた場合は Windows を再起動してください。',
     repairFailed:
       'Dokan を自動でインストールできませんでした。同梱の DokanSetup.exe を実行するか、一時的に V1 を使用してください。',
     appsOpened:
@@ -117,7 +117,7 @@ export const DOKAN_TEXT = {
     setVts: '先に VTS フォルダーを設定してください',
     v1ConfirmTitle: 'V1 予備ランチャーへ切り替え',
     v1Confirm:
-      'V1 と現在の V2 仮想ドライブ方式は同時に使用できません。続行すると、現在のモデルの変更を保存し、V2 のすべてのモデルをリセットして仮想ドライブを切断した後、最新版の V1 を VTube Studio フォルダーへダウンロードします。\n\n使用前に VTube Studio のダイアログを閉じ、V1 の API リクエストを許可してください。続行しますか？',
+      'V1 と現在の V2 仮想ドライブ方式は同時に使用できません。続行すると、現在のモデルを安全に保存し、V2 の全モデルキャッシュをリセットして仮想ドライブを解除した後、最新版の V1 を VTube Studio フォルダーへダウンロードします。\n\n使用前に VTube Studio のダイアログを閉じ、V1 の API リクエストを許可してください。続行しますか？',
     v1ConfirmAction: 'リセットして V1 をダウンロード',
     v1Resetting: 'V2 モデルを安全にリセットし、仮想ドライブを解除しています...',
     v1ResetFailed: 'V2 モデルまたは仮想ドライブを安全にリセットできなかったため、V1 への切り替えを中止しました：',

@@ -56,9 +56,9 @@ function genericGuidance(result: AnyAnswer, language: Language): Guidance {
 }
 
 const driveTexts = {
-  'zh-CN': { failed: '虚拟盘启动失败', because: '原因：' },
-  'en-US': { failed: 'The virtual drive did not start', because: 'Reason: ' },
-  'ja-JP': { failed: '仮想ドライブを起動できませんでした', because: '理由：' },
+  'zh-CN': { failed: 'VFS 虚拟文件系统启动失败', because: '原因：' },
+  'en-US': { failed: 'VFS Virtual File System Failed to Start', because: 'Reason: ' },
+  'ja-JP': { failed: 'VFS 仮想ファイルシステムを起動できませんでした', because: '理由：' },
 } as const
 
 function linkFor({ reason }: AnyAnswer): Help | undefined {

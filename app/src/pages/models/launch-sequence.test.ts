@@ -26,6 +26,7 @@ const failed = { success: false, error: 'broken' }
 
 const working = {
   validateAndFixVtsPath: { valid: true, path: 'D:\\VTS' },
+  scanModelCatalog: [[encrypted, plain]],
   checkVtsRunning: running,
   encryptedRuntimeStatus: { success: true, ready: false },
   prepareEncryptedRuntime: ok,
@@ -185,6 +186,7 @@ describe('on its way, a launch does to VTube Studio what is needed:', () => {
 describe('its user knows what has become of', () => {
   test.each<[string, object, string[]]>([
     ['VTube Studio does not answer', { ensureVtsReady: failed }, ['error models.vtsApiNotReady broken']],
+    ['he leaves the plugin API off', { ensureVtsReady: { ...failed, code: 'VTS_API_OFF' } }, []],
     [
       'the encrypted models do not come up',
       { checkVtsRunning: closed, prepareEncryptedRuntime: failed },
@@ -260,6 +262,25 @@ describe('its user knows what has become of', () => {
   })
 })
 
+describe('a deleted model takes no other from the stage:', () => {
+  const restart = { cpGetCurrentModel: { success: false, reason: 'no_model' }, cpGetItems: { itemsInSceneCount: 0 } }
+
+  test.each<[string, ModelCatalogEntry, object, string[], string]>([
+    ['a plain one', plain, {}, ['ensureVtsReady'], 'plain Inky'],
+    ['an encrypted one', encrypted, {}, ['ensureVtsReady', ...load('糯米兔', 'Mochi')], 'bought Mochi'],
+    ['an encrypted one while VTube Studio is closed', encrypted, { checkVtsRunning: closed }, [], 'bought Mochi'],
+  ])('%s', async (_case, entry, answers, expected, told) => {
+    const scanModelCatalog = [encrypted, plain].filter(other => other !== entry)
+    await launch(entry, { ...restart, loadModelViaApi: notListed, ...answers, scanModelCatalog: [scanModelCatalog] })
+    expect([deeds(), outcome()]).toEqual([expected, [`warning models.deleted.${told}`]])
+  })
+
+  test('one that merely cannot be looked for may still be there', async () => {
+    await launch(plain, { ...restart, loadModelViaApi: notListed, scanModelCatalog: new Error('no disk') }, [plain])
+    expect(deeds()).toContain('launchAllModels')
+  })
+})
+
 describe('waiting for VTube Studio', () => {
   const loads = () => bridge.journal.filter(entry => entry.startsWith('loadModelViaApi')).length
 
@@ -302,7 +323,7 @@ test.each([
 
 test('the requests carry the folder, the edition and the way to start', async () => {
   await launch(encrypted, { checkVtsRunning: [closed, running] })
-  expect(bridge.calls.filter(([name]) => name !== 'checkVtsRunning')).toEqual([
+  expect(bridge.calls.filter(([name]) => !['checkVtsRunning', 'scanModelCatalog'].includes(String(name)))).toEqual([
     ['launchAllModels', 'D:\\VTS', true, true, false],
     ['loadModelViaApi', '糯米兔', 'D:\\VTS', true],
   ])

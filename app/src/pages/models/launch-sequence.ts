@@ -7,9 +7,11 @@ import { configService } from '../../services/config-service.ts'
 import { i18n } from '../../services/i18n.ts'
 import { isVtsClosed } from '../../services/late-answer.ts'
 import { showError, showSuccess, showWarning } from '../../utils/toast.ts'
+import { askForPluginApi } from '../../vts-away/plugin-api.ts'
 import { askBeforeRestart } from '../control-panel/live/ask-before-restart.ts'
 import { storeVtsFolder } from '../settings/windows-startup.ts'
 import { modelsEnterControlPanelAfterSuccessfulLaunch } from './after-launch.ts'
+import { reportDeletedModel } from './deleted-model.ts'
 import { isPermissionRefused, Launch } from './launch.ts'
 import {
   afterDirectSwitch,
@@ -159,11 +161,20 @@ async function switchDirectly(launch: Launch): Promise<Result> {
   if (prepared && stopsLaunch(prepared)) return reportRuntimeFailure(launch, prepared, 'models.preparationFailed')
 
   page.updateProgress(i18n.t('progress.checkingVtsApi'), 10)
-  const ready = await launch.start.ensureVtsReady(() => askBeforeRestart('pluginApi'))
+  const ready = await launch.start.ensureVtsReady(async () => {
+    page.hideProgress()
+    const answer = await askForPluginApi('model')
+    if (answer !== 'off') page.showProgress(i18n.t('progress.checkingVtsApi'), 10)
+    return answer
+  })
   if (!ready.success) return launch.fail(ready, showError, 'models.vtsApiNotReady')
 
+  // VTube Studio still lists a deleted model, and would clear the stage for it
+  if (target.sourceType === 'plain' && (await reportDeletedModel(launch))) return { success: false }
   page.updateProgress(i18n.t('progress.switchingModelDirect'), 20)
   const switched = await switchModel(launch, directly)
+  // An encrypted model whose file was deleted stays available until VTube Studio closes
+  if (!switched.success && (await reportDeletedModel(launch))) return switched
   const { sourceType } = target
   switch (afterDirectSwitch({ switched, sourceType, hasEncryptedModels, isPrepared: prepared?.success === true })) {
     case 'finish':
@@ -218,6 +229,7 @@ async function restartForModel(launch: Launch, missing: Result): Promise<Result>
 }
 
 async function startThenSwitch(launch: Launch): Promise<Result> {
+  if (await reportDeletedModel(launch)) return { success: false }
   const started = await launchAll(launch)
   if (!started.success) return reportRuntimeFailure(launch, started, 'models.launchFailed')
   watchDrive(launch, started)

@@ -14,6 +14,8 @@ import { modelsResultReason } from './result-reason.ts'
 export class Launch {
   readonly page: LaunchPage
   readonly target: LaunchTarget
+  /** The wanted model's entry in the list of models. */
+  readonly entry: ModelCatalogEntry | undefined
   readonly displayName: string
   readonly start: VtsStart
   /** A result with the warning that another program has a model file open. The launch succeeded all the same. */
@@ -23,15 +25,15 @@ export class Launch {
   constructor(page: LaunchPage, target: LaunchTarget) {
     this.page = page
     this.target = target
+    this.entry = page.models.find(
+      entry => entry.source_type === target.sourceType && modelsNameMatches(entry, target.productName),
+    )
     this.displayName = modelsLaunchDisplayName(page, target.productName, target.modelName, features.isGlobal())
     this.start = new VtsStart(page.vtsPath ?? '')
   }
 
   get launchedModel(): LaunchedModel {
-    const { productName, sourceType } = this.target
-    const isTarget = (entry: ModelCatalogEntry) =>
-      entry.source_type === sourceType && modelsNameMatches(entry, productName)
-    return { name: this.displayName, image: this.page.models.find(isTarget)?.iconBase64 ?? '' }
+    return { name: this.displayName, image: this.entry?.iconBase64 ?? '' }
   }
 
   /** False once the user has left the page on which the launch began. */

@@ -45,17 +45,17 @@ test.each([
   ['dokan_incompatible', 'Incompatible Dokan version', 'Open Installed apps'],
   ['dokan_version_incompatible', 'Incompatible Dokan version', 'Open Installed apps'],
   ['dokan_reboot_required', 'Restart Windows', undefined],
-  ['drive_start_failed', 'The virtual drive did not start', undefined],
-  [undefined, 'The virtual drive did not start', undefined],
+  ['drive_start_failed', 'VFS Virtual File System Failed to Start', undefined],
+  [undefined, 'VFS Virtual File System Failed to Start', undefined],
 ])('the reason %s is explained as "%s", with the help "%s"', (reason, title, help) => {
   const guidance = guidanceFor({ success: false, code: 'DOKAN_RUNTIME_NOT_READY', reason }, 'en-US')
   expect([guidance.title, guidance.help?.text]).toEqual([title, help])
 })
 
 test.each([
-  ['zh-CN', ['虚拟盘启动失败', '原因：盘符', '换']],
-  ['en-US', ['The virtual drive did not start', 'Reason: letter', 'change']],
-  ['ja-JP', ['仮想ドライブを起動できませんでした', '理由：letter', '変更']],
+  ['zh-CN', ['VFS 虚拟文件系统启动失败', '原因：盘符', '换']],
+  ['en-US', ['VFS Virtual File System Failed to Start', 'Reason: letter', 'change']],
+  ['ja-JP', ['VFS 仮想ファイルシステムを起動できませんでした', '理由：letter', '変更']],
 ] as const)('another failure is told with the backend’s own words in %s', (language, told) => {
   const result = { success: false, error: '盘符', error_en: 'letter', suggestion: '换', suggestion_en: 'change' }
   const { title, paragraphs } = guidanceFor({ ...result, suggestion_ja: '変更' }, language)
@@ -101,10 +101,21 @@ describe('the previous launcher', () => {
     ],
     [
       'could not be started: the user may look for himself, and has his models back',
-      { switchToV1Launcher: { success: false, error: 'refused', folderPath: 'D:\\VTS' } },
+      {
+        resetAll: { success: true, recovery_backup: 'D:\\backup' },
+        switchToV1Launcher: { success: false, error: 'refused', folderPath: 'D:\\VTS' },
+      },
       [
         ...['fetchV1Launcher', 'resetAll', 'switchToV1Launcher'],
         ...[text.v1ConfirmTitle, 'openFolder', text.v1ConfirmTitle, 'models restored'],
+      ],
+    ],
+    [
+      'could not be started, and no model had changes to restore',
+      { switchToV1Launcher: { success: false, error: 'refused', folderPath: 'D:\\VTS' } },
+      [
+        ...['fetchV1Launcher', 'resetAll', 'switchToV1Launcher'],
+        ...[text.v1ConfirmTitle, 'openFolder', text.v1ConfirmTitle],
       ],
     ],
   ])('%s', async (_case, answers, journal) => {

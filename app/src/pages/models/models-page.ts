@@ -25,6 +25,7 @@ import { modelsLoadVtsPath, modelsRefreshModels, modelsSelectVtsDirectory, type 
 import { type Percent, ProgressBox, type Task } from './progress-box.ts'
 import { modelsResetAll, modelsResetModelCache, modelsRestorePrevious } from './reset.ts'
 import { modelsPromptV1V2Coexist } from './v1-coexistence.ts'
+import { offerToRestoreAfterV1 } from './v1-return.ts'
 import './launch.css'
 import './models.css'
 
@@ -124,7 +125,7 @@ export class ModelsPage implements LaunchPage {
   async _maybePromptV1V2Coexist(): Promise<void> {
     if (this.#launch.running) return
     try {
-      await modelsPromptV1V2Coexist(this)
+      if (!(await modelsPromptV1V2Coexist(this))) await offerToRestoreAfterV1(this)
     } catch (error) {
       console.warn('[Models] V1/V2 coexist prompt skipped:', error)
     }

@@ -107,5 +107,6 @@ Object.assign(globalThis, {
     modelsSaveVtsPath: (folder: string | null) => void storeVtsFolder(folder ?? ''),
     modelsGetVtsPathLabel: () => i18n.t('models.vtsPath'),
     modelsGetVtsNotSetLabel: () => i18n.t('models.vtsNotSet'),
+    modelsGetSelectHintLabel: () => i18n.t('models.selectHint'),
   },
 })

@@ -7,11 +7,13 @@ import { i18n } from '../../services/i18n.ts'
 import { dialogManager } from '../../utils/dialog-manager.ts'
 import { raiseWindow } from '../../utils/raise-window.ts'
 import { showError, showSuccess, showWarning } from '../../utils/toast.ts'
+import { renewWindowsStartup } from '../settings/windows-startup.ts'
 import { modelsNameMatches } from './launch-decisions.ts'
 import type { LaunchPage } from './launch-page.ts'
 import { getModelDisplayName, getModelsFeatureFlags } from './models-renderers.ts'
 import type { Task } from './progress-box.ts'
 import { modelsResultReason } from './result-reason.ts'
+import { forgetResetForV1 } from './v1-return.ts'
 
 /** Resets one model after a question, so that the next launch reads its model file again. */
 export async function modelsResetModelCache(page: LaunchPage, model: string): Promise<void> {
@@ -89,7 +91,7 @@ export async function modelsRestorePrevious(page: LaunchPage, { skipConfirmation
     }))
   if (!agreed) return
   page.stopVfsHealthCheck()
-  await runWithProgress(page, {
+  const isRestored = await runWithProgress(page, {
     task: { title: () => i18n.t('models.reset.restorePrevious') },
     text: i18n.t('models.reset.restoring'),
     percent: 40,
@@ -99,6 +101,7 @@ export async function modelsRestorePrevious(page: LaunchPage, { skipConfirmation
     failed: 'models.reset.restoreFailed',
     showFailure: showError,
   })
+  if (isRestored) forgetResetForV1()
 }
 
 interface Reset {
@@ -115,7 +118,8 @@ interface Reset {
   showFailure(message: string): void
 }
 
-async function runWithProgress(page: LaunchPage, reset: Reset): Promise<void> {
+/** Returns true if the reset has succeeded. */
+async function runWithProgress(page: LaunchPage, reset: Reset): Promise<boolean> {
   page.showProgress(reset.text, reset.percent, reset.task)
   const result = await reset.run(page.vtsPath ?? '')
   if (result.success) {
@@ -123,8 +127,11 @@ async function runWithProgress(page: LaunchPage, reset: Reset): Promise<void> {
     await delay(500)
   }
   page.hideProgress()
+  // The reset has stopped the runtime that Light Mode keeps ready
+  if (result.success) void renewWindowsStartup()
   if (result.success) showSuccess(reset.describe(result).filter(Boolean).join('\n\n'))
   else reset.showFailure(i18n.t(reset.failed, { reason: modelsResultReason(result) }))
+  return result.success
 }
 
 function confirmHotkeyCleanup(): Promise<boolean> {

@@ -7,6 +7,7 @@ import { showError, showSuccess, showWarning } from '../../utils/toast.ts'
 import { DOKAN_TEXT, type DokanText } from './dokan-texts.ts'
 import { modelsFailureLanguage, textInLanguage } from './failure-language.ts'
 import { paragraphsOf } from './message-paragraphs.ts'
+import { canRestoreAfterV1, noteResetForV1 } from './v1-return.ts'
 
 interface WithFolder {
   readonly vtsPath: string | null
@@ -57,6 +58,7 @@ async function confirmSwitch(text: DokanText): Promise<boolean> {
 async function resetModels(folder: string, isGlobal: boolean, text: DokanText): Promise<boolean> {
   showLoading(text.v1Resetting)
   const result = await apiService.resetAll(folder, false)
+  if (result.success && result.recovery_backup) noteResetForV1()
   if (result.success) return true
   hideLoading()
   const reason = textInLanguage(result, 'error', modelsFailureLanguage(isGlobal)) || result.message
@@ -64,18 +66,23 @@ async function resetModels(folder: string, isGlobal: boolean, text: DokanText): 
   return false
 }
 
-/** Offers to restore the models, which were reset although the V1 launcher could not be started. */
+/** Tells why the V1 launcher could not be started. Offers to restore the changes to models that the reset has removed. */
 async function offerToRestoreModels(result: V1SwitchResult, text: DokanText): Promise<void> {
   const { folderPath, launcherPath, error } = result
   const launcherFolder = launcherPath || folderPath
+  const canRestore = canRestoreAfterV1()
   const answer = await showChoices<'close' | 'folder' | 'restore'>(() => ({
     art: 'spot-launchers.svg',
     title: text.v1ConfirmTitle,
-    paragraphs: [error || text.repairFailed, ...(launcherFolder ? [launcherFolder] : []), text.v1ModelsReset],
+    paragraphs: [
+      error || text.repairFailed,
+      ...(launcherFolder ? [launcherFolder] : []),
+      ...(canRestore ? [text.v1ModelsReset] : []),
+    ],
     choices: [
       { answer: 'close', text: text.v1Close, look: 'btn-ghost' },
       ...(folderPath ? [{ answer: 'folder', text: text.v1OpenFolder, look: '' } as const] : []),
-      { answer: 'restore', text: text.v1RestoreModels, look: 'btn-primary' },
+      ...(canRestore ? [{ answer: 'restore', text: text.v1RestoreModels, look: 'btn-primary' } as const] : []),
     ],
   }))
   if (answer === 'folder') {

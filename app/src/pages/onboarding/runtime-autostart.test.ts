@@ -68,6 +68,13 @@ test('without a folder nothing is asked of Windows, and a refusal changes no set
   expect(configService.isRuntimeAutostartReminderDismissed()).toBe(false)
 })
 
+test('the switch of Light Mode turns off when the user has switched it off in Windows', async () => {
+  configService.setRuntimeAutostartEnabled(true)
+  bridge.answers.setRuntimeAutostart = { success: true, enabled: false }
+  await setRuntimeAutostart(true, { isRenewal: true })
+  expect(configService.isRuntimeAutostartEnabled()).toBe(false)
+})
+
 test.each([
   ['a model that came on stage', { success: true }, true],
   ['one that did not', { success: false }, false],

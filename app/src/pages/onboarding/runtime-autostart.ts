@@ -1,7 +1,7 @@
 import { isRecord } from '../../../../shared/records.ts'
 import type { Result } from '../../../../shared/results.ts'
 import type { ModelCatalogEntry } from '../../../bridge/models.ts'
-import type { RuntimeAutostartAnswer } from '../../../bridge/system.ts'
+import type { RuntimeAutostartAnswer, RuntimeAutostartRequest } from '../../../bridge/system.ts'
 import { features } from '../../config/features.ts'
 import { apiService } from '../../services/api-service.ts'
 import { configService } from '../../services/config-service.ts'
@@ -16,16 +16,20 @@ import { launchTask } from '../models/progress-box.ts'
 import { pickLightModeLaunchModel } from './launcher-models.ts'
 
 /**
- * Makes Windows prepare the encrypted models when the user signs in, or stops that. Throws an error whose message is
- * for the user.
+ * Makes Windows prepare the encrypted models when the user signs in, or stops that. A renewal leaves it off if the user
+ * has switched it off in Windows. Throws an error whose message is for the user.
  */
-export async function setRuntimeAutostart(enabled: boolean): Promise<RuntimeAutostartAnswer> {
+export async function setRuntimeAutostart(
+  enabled: boolean,
+  { isRenewal }: Pick<RuntimeAutostartRequest, 'isRenewal'> = {},
+): Promise<RuntimeAutostartAnswer> {
   const vtsPath = configService.getVtsPath() ?? ''
   if (enabled && !vtsPath) throw new Error(i18n.t('globalOnboarding.vtsPathRequired'))
   const edition = features.getEdition()
   const updateApiUrl = features.getConfig('updateApiUrl')
   const answer = await apiService.setRuntimeAutostart({
     enabled,
+    isRenewal,
     edition,
     vtsPath,
     global_edition: features.isGlobal(),
@@ -34,7 +38,7 @@ export async function setRuntimeAutostart(enabled: boolean): Promise<RuntimeAuto
     updateToken: '',
   })
   if (!answer.success) throw new Error(reasonOf(answer) || i18n.t('globalOnboarding.autostartFailed'))
-  configService.setRuntimeAutostartEnabled(enabled, { edition, updateApiUrl })
+  configService.setRuntimeAutostartEnabled(answer.enabled ?? enabled, { edition, updateApiUrl })
   return answer
 }
 

@@ -5,12 +5,13 @@ import { showWarning } from '../../utils/toast.ts'
 
 /**
  * Registers Light Mode in Windows again, since Windows keeps the settings and the program path of the last
- * registration. Shows a warning when that fails.
+ * registration. Turns it off in the launcher, too, if the user has switched it off in Windows. Shows a warning when that
+ * fails.
  */
 export async function renewWindowsStartup(failureText = 'settings.autostartRefreshFailed'): Promise<void> {
   if (!configService.isRuntimeAutostartEnabled()) return
   try {
-    await pageObjects.globalModelOnboarding.setRuntimeAutostart(true)
+    await pageObjects.globalModelOnboarding.setRuntimeAutostart(true, { isRenewal: true })
   } catch (error) {
     console.warn('[Settings] Windows startup:', error)
     showWarning(i18n.t(failureText))

@@ -7,6 +7,7 @@ import { showSuccess, showWarning } from '../../utils/toast.ts'
 import type { ExternalDownloadInfo } from './cloud-disk.ts'
 import type { DownloadEnd, DownloadProgress } from './model-downloads.ts'
 import { coverErrorHandler, coverOf, coverPlaceholder } from './product-cover.ts'
+import type { ShownProduct } from './purchase-records.ts'
 import { yuan } from './shop-pricing.ts'
 
 export type DeliveryStage =
@@ -23,15 +24,22 @@ export interface PaymentStage {
 
 export interface DownloadStage {
   readonly kind: 'download'
-  /** True when a purchase is downloaded again, false right after the payment. */
-  readonly isRepeated: boolean
   readonly progress: DownloadProgress
 }
 
 interface DeliveredStage {
   readonly kind: 'delivered'
-  readonly withLetter: boolean
+  /** True when the user must file a letter on the platform that the model was ordered for. */
+  readonly needsLetter: boolean
 }
+
+export interface DeliveredOrder {
+  readonly product: ShownProduct
+  /** True when an earlier purchase is downloaded again, false for a payment. */
+  readonly isRepeated: boolean
+}
+
+type FailedStage = Extract<DownloadEnd, { readonly kind: 'failed' }>
 
 export type NextPage = 'models' | 'douyin'
 
@@ -49,24 +57,24 @@ interface DeliveryParts {
 }
 
 /** Renders a stage of the delivery. The image stays at the same position in all stages. */
-export function deliveryView(actions: DeliveryActions, product: ShopProduct, stage: DeliveryStage) {
-  const { image, text, footer } = partsOf(actions, product, stage)
+export function deliveryView(actions: DeliveryActions, order: DeliveredOrder, stage: DeliveryStage) {
+  const { image, text, footer } = partsOf(actions, order, stage)
   const content = html`<div class="payment-picture">${image}</div><div class="payment-text">${text}</div>`
   return { content, footer }
 }
 
-function partsOf(actions: DeliveryActions, product: ShopProduct, stage: DeliveryStage): DeliveryParts {
+function partsOf(actions: DeliveryActions, order: DeliveredOrder, stage: DeliveryStage): DeliveryParts {
   switch (stage.kind) {
     case 'payment':
-      return payment(actions, product, stage)
+      return payment(actions, order.product, stage)
     case 'download':
-      return download(actions, product, stage)
+      return download(actions, order, stage)
     case 'delivered':
-      return delivered(actions, product, stage)
+      return delivered(actions, order, stage)
     case 'cloud-disk':
-      return cloudDisk(actions, product, stage.info)
+      return cloudDisk(actions, order, stage.info)
     case 'failed':
-      return failed(actions, stage.reason)
+      return failed(actions, order.product, stage)
   }
 }
 
@@ -75,7 +83,8 @@ function payment(actions: DeliveryActions, product: ShopProduct, stage: PaymentS
   const isAlipay = payment_method === 'alipay'
   const method = i18n.t(isAlipay ? 'shop.alipay' : 'shop.wechat')
   const pay = () => openExternalUrl(pay_url)
-  const isOtherPrice = amount !== undefined && shownPrice !== undefined && yuan(amount) !== yuan(shownPrice)
+  const [sum, shownSum] = [yuan(amount), yuan(shownPrice)]
+  const isOtherPrice = sum !== '' && shownSum !== '' && sum !== shownSum
   const hideCode = () => actions.replace(stage, { ...stage, code: '' })
   // Hide the ways to pay when the order is paid or has expired
   const whileOpen = (view: TemplateResult) => (stage.status === 'pending' ? view : nothing)
@@ -87,12 +96,12 @@ function payment(actions: DeliveryActions, product: ShopProduct, stage: PaymentS
           ${whileOpen(html`<button class="btn" type="button" @click=${pay}>${i18n.t('shop.openPayment')}</button>`)}
         `,
     text: html`
-      <p class="dialog-message">${i18n.t('shop.amountDue')}</p>
+      ${sum ? html`<p class="dialog-message">${i18n.t('shop.amountDue')}</p>` : nothing}
       <p class="payment-sum">
-        <strong class="payment-amount">${yuan(amount)}</strong>
+        <strong class="payment-amount">${sum}</strong>
         ${platform ? html`<span class="field-hint">${orderedFor(platform, stage.withLetter)}</span>` : nothing}
       </p>
-      ${isOtherPrice ? whileOpen(otherPrice(yuan(shownPrice))) : nothing}
+      ${isOtherPrice ? whileOpen(otherPrice(shownSum)) : nothing}
       <p class="field-hint">${product.product_name}</p>
       <p class="field-hint">${i18n.t('shop.orderNumber', { number: order_id || out_trade_no || '' })}</p>
       ${whileOpen(html`
@@ -133,7 +142,8 @@ const statusTexts = {
   expired: 'shop.paymentExpired',
 } as const
 
-function download(actions: DeliveryActions, product: ShopProduct, stage: DownloadStage): DeliveryParts {
+function download(actions: DeliveryActions, order: DeliveredOrder, stage: DownloadStage): DeliveryParts {
+  const { product, isRepeated } = order
   const { percent, text } = stage.progress
   const title = i18n.t('shop.downloading')
   return {
@@ -146,7 +156,7 @@ function download(actions: DeliveryActions, product: ShopProduct, stage: Downloa
       <p class="dialog-message" id="download-progress-text" role="status">${text}</p>
     `,
     // This button only shows why the window can't be closed now
-    footer: stage.isRepeated
+    footer: isRepeated
       ? html`
           <button class="btn btn-ghost" id="btn-cancel-download" type="button" aria-disabled="true"
             @click=${() => actions.close()}>${i18n.t('dialog.cancel')}</button>
@@ -155,15 +165,16 @@ function download(actions: DeliveryActions, product: ShopProduct, stage: Downloa
   }
 }
 
-function delivered(actions: DeliveryActions, product: ShopProduct, stage: DeliveredStage): DeliveryParts {
+function delivered(actions: DeliveryActions, order: DeliveredOrder, stage: DeliveredStage): DeliveryParts {
+  const { product, isRepeated } = order
   const image = html`
     ${cover(actions, stage, product, '')}<img class="payment-party" src="assets/confetti.svg" alt="🎉">
   `
-  if (!stage.withLetter) {
+  if (!stage.needsLetter) {
     return {
       image,
       text: html`
-        <h3>${i18n.t('shop.bought')}</h3>
+        <h3>${i18n.t(isRepeated ? 'shop.downloaded' : 'shop.bought')}</h3>
         <p class="dialog-message">${i18n.t('shop.modelIsThere')}</p>
       `,
       footer: html`
@@ -193,14 +204,15 @@ function delivered(actions: DeliveryActions, product: ShopProduct, stage: Delive
 
 const letterSteps = ['shop.letterStep1', 'shop.letterStep2', 'shop.letterStep3', 'shop.letterStep4']
 
-function cloudDisk(actions: DeliveryActions, product: ShopProduct, info: ExternalDownloadInfo): DeliveryParts {
+function cloudDisk(actions: DeliveryActions, order: DeliveredOrder, info: ExternalDownloadInfo): DeliveryParts {
+  const { product, isRepeated } = order
   const { url, fileName, extractCode } = info
   const provider = info.provider === 'baidu_pan' ? i18n.t('shop.baiduDisk') : info.provider
   const name = product.product_name || product.character_name || i18n.t('shop.boughtModel')
   return {
     image: html`<img src="assets/spot-link.svg" alt="">`,
     text: html`
-      <h3>${i18n.t('shop.fetchFromDisk')}</h3>
+      <h3>${i18n.t(isRepeated ? 'shop.fetchFromDiskAgain' : 'shop.fetchFromDisk')}</h3>
       <p class="dialog-message"><strong>${name}</strong> · ${provider}</p>
       <p class="dialog-message">${i18n.t('shop.fetchFromDiskHelp')}</p>
       <dl class="detail-list">
@@ -232,13 +244,14 @@ async function copyLink(url: string): Promise<void> {
   )
 }
 
-function failed(actions: DeliveryActions, reason: string): DeliveryParts {
+function failed(actions: DeliveryActions, product: ShownProduct, { reason, isNotFound }: FailedStage): DeliveryParts {
+  const advice = isNotFound ? 'shop.buyAgainAfterRefund' : 'shop.tryAgainInShop'
   return {
     image: html`<img src="assets/spot-cloud.svg" alt="❌">`,
     text: html`
       <h3>${i18n.t('shop.downloadFailed')}</h3>
       <p class="dialog-message"><strong>${reason}</strong></p>
-      <p class="dialog-message">${i18n.t('shop.tryAgainInShop')}</p>
+      ${isNotFound && product.isDelisted ? nothing : html`<p class="dialog-message">${i18n.t(advice)}</p>`}
     `,
     footer: closeButton(actions),
   }

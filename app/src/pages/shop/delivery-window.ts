@@ -1,14 +1,11 @@
 import type { TemplateResult } from 'lit-html'
-import type { ShopProduct } from '../../../../shared/shop.ts'
 import { Modal } from '../../components/modal.ts'
 import { i18n } from '../../services/i18n.ts'
 import { showWarning } from '../../utils/toast.ts'
-import { type DeliveryStage, deliveryView, type NextPage } from './delivery-view.ts'
+import { type DeliveredOrder, type DeliveryStage, deliveryView, type NextPage } from './delivery-view.ts'
 import { shopDialog } from './shop-dialog.ts'
 
-interface Delivery {
-  readonly title: string
-  readonly product: ShopProduct
+interface Delivery extends DeliveredOrder {
   readonly stage: DeliveryStage
   /** Opens the page with the downloaded model or with its letter. */
   readonly goTo: (page: NextPage) => void
@@ -58,9 +55,9 @@ export class DeliveryWindow {
   }
 
   #view(): TemplateResult {
-    const { title, product } = this.#delivery
+    const title = i18n.t(this.#delivery.isRepeated ? 'shop.downloadAgain' : 'shop.payOrder')
     const close = () => this.close()
-    return shopDialog({ title, layout: 'payment', close, ...deliveryView(this, product, this.#stage) })
+    return shopDialog({ title, layout: 'payment', close, ...deliveryView(this, this.#delivery, this.#stage) })
   }
 }
 

@@ -5,6 +5,7 @@ import { configService } from '../../services/config-service.ts'
 import { modelsPage } from '../models/models-page.ts'
 import { Delivery } from './delivery.ts'
 import type { DeliveryStage } from './delivery-view.ts'
+import { offersOf } from './product-card.ts'
 import { syncRemotePurchases } from './purchase-records.ts'
 
 const { bridge } = await vi.hoisted(() => import('../../services/fake-bridge.ts'))
@@ -226,9 +227,39 @@ test('a repeated download that fails is no end', async () => {
     productName: '旧名',
     isDouyin: true,
   })
-  expect(windows[0]?.stages.at(-1)).toEqual({ kind: 'failed', reason: '下载失败' })
+  expect(windows[0]?.stages.at(-1)).toMatchObject({ kind: 'failed', reason: '下载失败' })
   await delivery.redownloadProduct(product, record)
   expect(stages()).toEqual(['download', 'download', 'cloud-disk'])
+})
+
+test.each([
+  ['抖音', true],
+  ['other', false],
+])(
+  'after a purchase for %s, steps for a letter are shown: %s; after a later download never',
+  async (platform, needsLetter) => {
+    void delivery.showPaymentModal({ ...payment, order_id: 'A1', platform }, product, true)
+    await vi.advanceTimersByTimeAsync(6500)
+    expect(windows[0]?.stages.at(-1)).toEqual({ kind: 'delivered', needsLetter })
+    await delivery.redownloadProduct(product, { order_id: 'A1', purchasedAt: '' })
+    expect(windows[1]?.stages.at(-1)).toEqual({ kind: 'delivered', needsLetter: false })
+  },
+)
+
+test('a refunded model can be bought again, and counts as paid only after the new payment', async () => {
+  configService.savePurchasedProduct(212, { order_id: 'A1' })
+  bridge.answers.shopDownloadModel = [{ success: false, code: 'NOT_PURCHASED', error: '没有找到' }, { success: true }]
+  bridge.answers.shopCheckPayment = [pending, pending, paid]
+  const offers = () => offersOf(product)
+  expect(offers()).toEqual({ canBuy: false, canDownload: true })
+  await delivery.redownloadProduct(product, { order_id: 'A1', purchasedAt: '' })
+  expect(offers()).toEqual({ canBuy: true, canDownload: true })
+  void delivery.showPaymentModal(payment, product, false)
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(stages()).toEqual(['pending'])
+  await vi.advanceTimersByTimeAsync(6500)
+  expect(stages()?.at(-1)).toBe('delivered')
+  expect(offers()).toEqual({ canBuy: false, canDownload: true })
 })
 
 test('other downloads do not move the bar', async () => {

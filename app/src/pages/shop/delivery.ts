@@ -12,6 +12,8 @@ import { comesWithLetter, rememberLetterOrder } from './letter-orders.ts'
 import { type DownloadEnd, ModelDownloads } from './model-downloads.ts'
 import { paymentCode } from './payment-code.ts'
 import { PaymentWatch } from './payment-watch.ts'
+import { markNotFound, purchaseOf, type ShownProduct } from './purchase-records.ts'
+import { isAuthorizationPlatform } from './shop-pricing.ts'
 
 /** Milliseconds for which the user can read that the payment has arrived. */
 const paidNoticeMs = 1500
@@ -51,7 +53,8 @@ export class Delivery {
     const number = payment.order_id || payment.out_trade_no || ''
     if (withLetter) rememberLetterOrder(payment)
     const stage = { kind: 'payment', payment, code: paymentCode(payment), withLetter, status: 'pending' } as const
-    const window = new DeliveryWindow({ title: i18n.t('shop.payOrder'), product, stage, goTo })
+    const window = new DeliveryWindow({ isRepeated: false, product, stage, goTo })
+    const needsLetter = isAuthorizationPlatform(payment.platform)
     let isPaid = false
     const showPaid = () => {
       isPaid = true
@@ -63,17 +66,19 @@ export class Delivery {
       onExpired: () => window.show({ ...stage, status: 'expired' }),
       onPaid: order => {
         showPaid()
-        void (order ? this.#deliver(window, product, order, withLetter) : this.#missCredential(window, product))
+        void (order
+          ? this.#deliver(window, product, { order, isDouyin: withLetter, needsLetter })
+          : this.#missCredential(window, product))
       },
       // The buyer may have paid for an earlier order of this model, or on another computer
       onUnpaid: async () => {
         await this.#list.syncRemotePurchases()
-        const record = configService.getPurchasedProduct(productId)
+        const record = purchaseOf(productId)
         if (!record || !window.isOpen) return
         showPaid()
         const order_id = firstFilledText(record.order_id)
         if (order_id !== number) showSuccess(i18n.t('shop.paidBefore', { name: product.product_name ?? '' }))
-        void this.#deliver(window, product, { order_id }, hasLetter(record))
+        void this.#deliver(window, product, { order: { order_id }, isDouyin: hasLetter(record), needsLetter })
       },
     })
     this.#payment = watch
@@ -90,29 +95,36 @@ export class Delivery {
       await delay(pause)
       await this.#list.syncRemotePurchases()
       if (!this.#possiblyPaid.has(productId)) return
-      if (!configService.isProductPurchased(productId)) continue
+      if (!purchaseOf(productId)) continue
       this.#possiblyPaid.delete(productId)
       return showSuccess(i18n.t('shop.foundPaid', { name: product.product_name ?? '' }))
     }
   }
 
-  async redownloadProduct(product: ShopProduct, record: PurchaseRecord): Promise<void> {
+  async redownloadProduct(product: ShownProduct, record: PurchaseRecord): Promise<void> {
     if (this.isDownloading) return showWarning(i18n.t('shop.otherDownload'))
     this.#possiblyPaid.delete(product.product_id)
-    const stage = { kind: 'download', isRepeated: true, progress: { percent: 0, text: '' } } as const
-    const window = new DeliveryWindow({ title: i18n.t('shop.downloadAgain'), product, stage, goTo })
+    const stage = { kind: 'download', progress: { percent: 0, text: '' } } as const
+    const window = new DeliveryWindow({ isRepeated: true, product, stage, goTo })
     void window.open()
-    await this.#download(window, product, {
+    const end = await this.#download(window, product, {
       productId: product.product_id,
       characterName: characterOf(product),
       orderId: firstFilledText(record.order_id),
       productName: firstFilledText(record.product_name, product.product_name),
       isDouyin: hasLetter(record),
     })
+    if (end.kind !== 'failed' || !end.isNotFound) return
+    markNotFound(product.product_id)
+    this.#list.renderProducts()
   }
 
   /** Downloads a model that was just paid for, even if the user closes the window. */
-  async #deliver(window: DeliveryWindow, product: ShopProduct, order: PaidOrder, isDouyin: boolean): Promise<void> {
+  async #deliver(
+    window: DeliveryWindow,
+    product: ShopProduct,
+    { order, isDouyin, needsLetter }: PaidDelivery,
+  ): Promise<void> {
     this.#isDownloadDue = true
     await delay(paidNoticeMs)
     this.#isDownloadDue = false
@@ -123,7 +135,12 @@ export class Delivery {
     const record = { order_id: orderId, character_name: characterName, product_name: productName, isDouyin }
     configService.savePurchasedProduct(productId, record)
     this.#list.renderProducts()
-    await this.#download(window, product, { productId, characterName, orderId, productName, isDouyin })
+    await this.#download(
+      window,
+      product,
+      { productId, characterName, orderId, productName, isDouyin },
+      isDouyin && needsLetter,
+    )
   }
 
   async #missCredential(window: DeliveryWindow, product: ShopProduct): Promise<void> {
@@ -131,18 +148,25 @@ export class Delivery {
     await this.#findLatePayment(product)
   }
 
-  async #download(window: DeliveryWindow, product: ShopProduct, download: ModelDownload): Promise<void> {
-    const isRepeated = window.isDownloading
-    const end = await this.#downloads.run(download, progress => window.show({ kind: 'download', isRepeated, progress }))
+  async #download(window: DeliveryWindow, product: ShopProduct, download: ModelDownload, needsLetter = false) {
+    const end = await this.#downloads.run(download, progress => window.show({ kind: 'download', progress }))
     if (end.kind === 'delivered') void modelsPage.refreshModels()
-    if (!window.isOpen) return showDownloadEnd(product.product_name ?? '', end)
-    if (end.kind !== 'delivered') return window.show(end)
-    const withLetter = download.isDouyin
-    window.show({ kind: 'delivered', withLetter })
-    if (withLetter) return
-    await delay(deliveredNoticeMs)
-    if (window.isOpen) window.leaveFor('models')
+    if (!window.isOpen) showDownloadEnd(product.product_name ?? '', end)
+    else if (end.kind !== 'delivered') window.show(end)
+    else {
+      window.show({ kind: 'delivered', needsLetter })
+      if (!needsLetter) void delay(deliveredNoticeMs).then(() => window.isOpen && window.leaveFor('models'))
+    }
+    return end
   }
+}
+
+interface PaidDelivery {
+  readonly order: PaidOrder
+  /** True when the order includes an authorisation letter. */
+  readonly isDouyin: boolean
+  /** True when the user must file the letter on the platform that they have ordered the model for. */
+  readonly needsLetter: boolean
 }
 
 function hasLetter({ isDouyin, order_id }: PurchaseRecord): boolean {

@@ -17,7 +17,12 @@ export interface DownloadProgress {
 export type DownloadEnd =
   | { readonly kind: 'delivered' }
   | { readonly kind: 'cloud-disk'; readonly info: ExternalDownloadInfo }
-  | { readonly kind: 'failed'; readonly reason: string }
+  | {
+      readonly kind: 'failed'
+      readonly reason: string
+      /** True when the shop doesn't know of the purchase, as after a refund. */
+      readonly isNotFound?: boolean
+    }
 
 interface RunningDownload {
   readonly productId: string | number
@@ -53,8 +58,10 @@ export class ModelDownloads {
     const answer = await this.#fetch(download, running)
     this.#running = null
     console.log('[Shop] download:', answer.success)
-    if (!answer.success)
-      return { kind: 'failed', reason: withoutErrorCode(reasonOf(answer)) || i18n.t('shop.downloadFailed') }
+    if (!answer.success) {
+      const reason = withoutErrorCode(reasonOf(answer)) || i18n.t('shop.downloadFailed')
+      return { kind: 'failed', reason, isNotFound: answer.code === 'NOT_PURCHASED' }
+    }
     if (!isShopExternalDownloadResult(answer)) return { kind: 'delivered' }
     return { kind: 'cloud-disk', info: getShopExternalDownloadInfo(answer) }
   }

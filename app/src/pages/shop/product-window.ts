@@ -6,7 +6,7 @@ import { apiService } from '../../services/api-service.ts'
 import { configService, type PurchaseRecord } from '../../services/config-service.ts'
 import { i18n } from '../../services/i18n.ts'
 import { openExternalUrl } from '../../utils/open-external-url.ts'
-import { stockTag } from './product-card.ts'
+import { offersOf, stockTag } from './product-card.ts'
 import { coverOf } from './product-cover.ts'
 import { resolveProductShowcaseMedia } from './product-media.ts'
 import { shopDialog } from './shop-dialog.ts'
@@ -116,15 +116,26 @@ export class ProductWindow {
   #nextStep(): TemplateResult {
     const product = this.#product
     const record = configService.getPurchasedProduct(product.product_id)
-    if (this.#isLoading) return primaryButton({ text: i18n.t('shop.loadingDetails'), isDisabled: true })
-    if (record) {
-      const text = html`${icon('download', '📥')}${i18n.t('shop.downloadAgain')}`
-      return primaryButton({ text, onClick: () => this.#leave(() => this.#actions.downloadAgain(product, record)) })
-    }
+    if (this.#isLoading) return stepButton({ text: i18n.t('shop.loadingDetails'), isDisabled: true })
+    const { canBuy } = offersOf(product)
+    return html`
+      ${
+        record &&
+        stepButton({
+          text: html`${icon('download', '📥')}${i18n.t('shop.downloadAgain')}`,
+          isPrimary: !canBuy,
+          onClick: () => this.#leave(() => this.#actions.downloadAgain(product, record)),
+        })
+      }
+      ${canBuy ? this.#buyButton(product) : nothing}
+    `
+  }
+
+  #buyButton(product: ShopProduct): TemplateResult {
     if (product.is_custom) {
-      return primaryButton({ text: i18n.t('shop.askToBuy'), title: i18n.t('shop.askToBuyHint'), isDisabled: true })
+      return stepButton({ text: i18n.t('shop.askToBuy'), title: i18n.t('shop.askToBuyHint'), isDisabled: true })
     }
-    return primaryButton({ text: i18n.t('shop.buy'), onClick: () => this.#leave(() => this.#actions.buy(product)) })
+    return stepButton({ text: i18n.t('shop.buy'), onClick: () => this.#leave(() => this.#actions.buy(product)) })
   }
 
   #leave(next: () => void): void {
@@ -133,16 +144,17 @@ export class ProductWindow {
   }
 }
 
-interface PrimaryButton {
+interface StepButton {
   readonly text: string | TemplateResult
   readonly title?: string
   readonly isDisabled?: boolean
+  readonly isPrimary?: boolean
   readonly onClick?: () => void
 }
 
-function primaryButton({ text, title, isDisabled = false, onClick }: PrimaryButton): TemplateResult {
+function stepButton({ text, title, isDisabled = false, isPrimary = true, onClick }: StepButton): TemplateResult {
   return html`
-    <button class="btn btn-primary" type="button" title=${title ?? nothing} ?disabled=${isDisabled}
+    <button class="btn ${isPrimary ? 'btn-primary' : ''}" type="button" title=${title ?? nothing} ?disabled=${isDisabled}
       @click=${onClick}>${text}</button>
   `
 }

@@ -154,6 +154,23 @@ test('the address of the account needs no code, unless the shop wants one; any o
   expect(await confirm({ emailCode: '482913' })).toEqual(['shopVerifyEmailCode', 'shopInitPayment', 'pay S false'])
 })
 
+test('who has bought the model with this address on another computer is asked to sign in with it', async () => {
+  const refused = { success: false, code: 'ALREADY_PURCHASED', error: '请刷新商城后重新下载' }
+  bridge.answers = { ...answers, shopInitPayment: refused }
+  const open = vi.spyOn(accountPage, 'open').mockResolvedValue()
+  for (const signedIn of [null, { user: { mail: `other-${mail}` } }]) {
+    accountPage.profile = signedIn
+    openForm()
+    await confirm({ email: mail })
+    expect(await confirm({ emailCode: '482913' })).toEqual(['shopVerifyEmailCode', 'shopInitPayment', 'close'])
+    expect(open).toHaveBeenLastCalledWith({ message: expect.stringContaining(mail), reasonType: 'login' })
+  }
+  // The account's own purchases are found without another sign-in
+  accountPage.profile = { user: { mail } }
+  openForm()
+  expect(await confirm()).toEqual(['shopInitPayment', 'error 请刷新商城后重新下载'])
+})
+
 test('nothing is ordered without a folder for the model', async () => {
   await confirm({ email: mail })
   hasFolder = false

@@ -224,7 +224,15 @@ export class PurchaseForm {
       return this.#owner.pay({ ...made.payment_info, platform, shownPrice }, withLetter)
     }
     if (made.code === 'MAIL_NOT_PROVED') return this.#startOverWithCode()
+    if (made.code === 'ALREADY_PURCHASED' && this.#email !== accountMail()) return this.#askForBuyersAccount()
     showError(failureText(i18n.t('shop.orderFailed'), made))
+  }
+
+  /** On a new computer, the shop finds a purchase only by the account with the buyer's email address. */
+  async #askForBuyersAccount(): Promise<void> {
+    this.#owner.close()
+    const message = i18n.t('shop.boughtWithMail', { mail: this.#email })
+    await accountPage.open({ message, reasonType: 'login' })
   }
 
   /** Requests a code although the address was verified: the shop doesn't accept the verification any more. */

@@ -213,8 +213,13 @@ export function orderFooter(form: PurchaseForm, actions: PurchaseActions): Templ
   const next = form.isCodeSent && !form.purchaseEmailVerified ? 'shop.verifyAndPay' : 'shop.confirmPayment'
   return html`
     <div class="order-total">
-      <span>${i18n.t('shop.price')} ${sum}${form.needsLetter ? i18n.t('shop.letterIncluded') : ''}</span>
-      <span>${i18n.t('shop.sumDue')} <strong>${sum}</strong></span>
+      ${
+        sum &&
+        html`
+          <span>${i18n.t('shop.price')} ${sum}${form.needsLetter ? i18n.t('shop.letterIncluded') : ''}</span>
+          <span>${i18n.t('shop.sumDue')} <strong>${sum}</strong></span>
+        `
+      }
     </div>
     <button class="btn btn-ghost" type="button" @click=${actions.close}>${i18n.t('dialog.cancel')}</button>
     <button class="btn btn-primary btn-confirm" type="submit" form="order-form" ?disabled=${form.busy !== ''}

@@ -19,7 +19,7 @@ import { ensureModelFolder } from './model-folder.ts'
 import { renderProductCard } from './product-card.ts'
 import { retryFailedCovers } from './product-cover.ts'
 import { ProductWindow } from './product-window.ts'
-import { syncRemotePurchases } from './purchase-records.ts'
+import { delistedPurchases, purchaseOf, type ShownProduct, syncRemotePurchases } from './purchase-records.ts'
 import { PurchaseWindow } from './purchase-window.ts'
 import './shop.css'
 
@@ -27,6 +27,7 @@ import './shop.css'
 export class ShopPage {
   /** Products from the last successful load. */
   products: readonly ShopProduct[] = []
+  #isListKnown = false
   readonly #delivery = new Delivery(this)
   #redraw = () => {}
   #isDrawn = false
@@ -55,9 +56,10 @@ export class ShopPage {
     this.#isLoading = false
     this.#failure = answer.success ? '' : failureText(i18n.t('shop.loadFailed'), answer)
     // Keep the previous list and only show a warning
-    if (this.#failure && this.products.length > 0) showWarning(this.#failure)
+    if (this.#failure && this.#shownProducts.length > 0) showWarning(this.#failure)
     if (answer.success) {
       this.products = answer.products
+      this.#isListKnown = true
       retryFailedCovers()
       void this.syncRemotePurchases()
     }
@@ -79,7 +81,7 @@ export class ShopPage {
   /** Asks the shop whether the product was bought. Fails when it can't be asked: the user might pay twice. */
   async #isBought({ product_id }: ShopProduct): Promise<Answer<{ readonly isBought: boolean }>> {
     const answer = await this.#findPurchases()
-    const isBought = configService.isProductPurchased(product_id)
+    const isBought = purchaseOf(product_id) !== undefined
     return isBought || answer.success ? { success: true, isBought } : answer
   }
 
@@ -87,8 +89,13 @@ export class ShopPage {
     this.#redraw()
   }
 
+  /** All listed products, followed by the purchases that the shop no longer lists. */
+  get #shownProducts(): readonly ShownProduct[] {
+    return this.#isListKnown ? [...this.products, ...delistedPurchases(this.products)] : []
+  }
+
   findProductById(id: string | number): ShopProduct | undefined {
-    return this.products.find(({ product_id }) => String(product_id).trim() === String(id).trim())
+    return findProduct(this.products, id)
   }
 
   async showProductDetail(product: ShopProduct | string | number): Promise<void> {
@@ -130,7 +137,8 @@ export class ShopPage {
 
   #view(): TemplateResult {
     const isLoading = this.#isLoading
-    const isEmpty = this.products.length === 0
+    const products = this.#shownProducts
+    const isEmpty = products.length === 0
     const refresh = () => this.loadProducts()
     return html`
       <header class="page-header">
@@ -148,15 +156,14 @@ export class ShopPage {
       </div>
       <div id="shop-product-grid" ?hidden=${isEmpty && !isLoading && !this.#failure}
         @click=${(event: Event) => this.#handleClick(event)}>
-        ${isEmpty ? this.#placeholder(refresh) : this.#cards()}
+        ${isEmpty ? this.#placeholder(refresh) : this.#cards(products)}
       </div>
     `
   }
 
-  #cards(): TemplateResult {
-    const card = (product: ShopProduct) =>
-      renderProductCard(product, configService.isProductPurchased(product.product_id), this.#redraw)
-    return this.#shown.view(this.products, products => repeat(products, ({ product_id }) => product_id, card))
+  #cards(products: readonly ShownProduct[]): TemplateResult {
+    const card = (product: ShownProduct) => renderProductCard(product, this.#redraw)
+    return this.#shown.view(products, products => repeat(products, ({ product_id }) => product_id, card))
   }
 
   /** Shows skeleton cards while the products are loading, or why loading failed. */
@@ -172,11 +179,15 @@ export class ShopPage {
   #handleClick({ target }: Event): void {
     const element = target as Element
     const id = element.closest<HTMLElement>('[data-product-id]')?.dataset.productId
-    const product = id === undefined ? undefined : this.findProductById(id)
+    const product = id === undefined ? undefined : findProduct(this.#shownProducts, id)
     if (!product) return
     if (element.closest('[data-download]')) void this.redownloadProduct(product)
     else void this.showProductDetail(product)
   }
+}
+
+function findProduct(products: readonly ShownProduct[], id: string | number): ShownProduct | undefined {
+  return products.find(({ product_id }) => String(product_id).trim() === String(id).trim())
 }
 
 export const shopPage = new ShopPage()

@@ -46,24 +46,28 @@ export function pricingOf(product: ProductPrices = {}): Pricing {
   }
 }
 
-export function priceOn(product: ProductPrices, platform: string): number {
+/** Returns the price on a platform. Null when the shop's price can't be read. */
+export function priceOn(product: ProductPrices, platform: string): number | null {
   const { basePrice, authorizationPrice } = pricingOf(product)
-  return isAuthorizationPlatform(platform) ? authorizationPrice : basePrice
+  const price = isAuthorizationPlatform(platform) ? authorizationPrice : basePrice
+  // 0 also stands for an unreadable price
+  return price || readPrice(product.product_price ?? product.price)
 }
 
 export function requiresAuthorizationInfo(product: ProductPrices, platform: string): boolean {
   return isAuthorizationPlatform(platform) || pricingOf(product).includesAuthorization
 }
 
-/** Reads a price from the shop. Null when it isn't a number or is negative. */
+/** Reads a price from the shop. Null when it is missing, isn't a number or is negative. */
 function readPrice(value: unknown): number | null {
-  const amount = Number(value)
+  const amount = String(value ?? '').trim() === '' ? Number.NaN : Number(value)
   return Number.isFinite(amount) && amount >= 0 ? amount : null
 }
 
-export function yuan(amount: unknown): string {
-  const number = Number(amount || 0)
-  return `¥${(Number.isFinite(number) ? number : 0).toFixed(2)}`
+/** Formats an amount. Empty when it can't be read: a wrong amount would be worse than none. */
+export function yuan(value: unknown): string {
+  const amount = readPrice(value)
+  return amount === null ? '' : `¥${amount.toFixed(2)}`
 }
 
 export function getPriceDisplay({ price_display, product_price }: ProductPrices & { price_display?: string }): string {

@@ -4,7 +4,7 @@ import { useTexts } from '../../i18n/use-texts.ts'
 import { getShopExternalDownloadInfo, isShopExternalDownloadResult } from './cloud-disk.ts'
 import { DownloadMeter } from './download-meter.ts'
 import { coverAddresses, resolveProductShowcaseMedia } from './product-media.ts'
-import { getPriceDisplay, pricingOf, requiresAuthorizationInfo, yuan } from './shop-pricing.ts'
+import { getPriceDisplay, priceOn, pricingOf, requiresAuthorizationInfo, yuan } from './shop-pricing.ts'
 
 vi.mock('../../config/addresses.ts', async original => ({
   ...(await original<typeof import('../../config/addresses.ts')>()),
@@ -56,8 +56,21 @@ test.each<[string, ProductPrices, number, number, boolean]>([
   expect(requiresAuthorizationInfo(prices, ' TT语音 ')).toBe(true)
 })
 
-test('money has two decimals', () => {
-  expect([0.125, '12.5', 'abc', undefined, ''].map(yuan)).toEqual(['¥0.13', '¥12.50', '¥0.00', '¥0.00', '¥0.00'])
+test('money has two decimals, and an amount that cannot be read is not shown as another one', () => {
+  expect([0.125, '12.5', 0, '0'].map(yuan)).toEqual(['¥0.13', '¥12.50', '¥0.00', '¥0.00'])
+  expect(['abc', undefined, null, '', -5].map(yuan)).toEqual(['', '', '', '', ''])
+  const prices = [
+    { product_price: 0 },
+    { product_price: 'abc' },
+    {},
+    custom({ product_price: '?', authorization_price: 80 }),
+  ]
+  expect(prices.map(price => [priceOn(price, 'other'), priceOn(price, '抖音')])).toEqual([
+    [0, 0],
+    [null, null],
+    [null, null],
+    [null, 80],
+  ])
   expect(getPriceDisplay({ price_display: '会员价 ¥39.90', product_price: 50 })).toBe('会员价 ¥39.90')
 })
 

@@ -1,5 +1,6 @@
 import { isRecord } from '../../../../../shared/records.ts'
 import { numberOr } from '../workflow/values.ts'
+import type { ModelPlacement } from './placement.ts'
 
 /** Values that are added to a camera's position, for models with another build than the camera was saved for. */
 export interface BodyTypeAdjustments {
@@ -7,7 +8,9 @@ export interface BodyTypeAdjustments {
   /** The preset's Chinese name. */
   readonly label?: string
   readonly sizeOffset?: number
+  /** Hundredths of VTube Studio's unit, in which the picture goes from -1 to 1. */
   readonly yOffset?: number
+  /** Hundredths, like `yOffset`. */
   readonly xOffset?: number
   /** Degrees. */
   readonly rotationOffset?: number
@@ -35,6 +38,29 @@ export type BodyType = keyof typeof BODY_TYPE_PRESETS
 
 function preset(label: string, labelEn: string, sizeOffset: number, yOffset: number): BodyTypePreset {
   return { label, labelEn, sizeOffset, yOffset, xOffset: 0, rotationOffset: 0 }
+}
+
+/** Returns where a model of this build stands when a model of the build `youth` stands at `placement`. */
+export function fromYouth(placement: ModelPlacement, adjustments: BodyTypeAdjustments): ModelPlacement {
+  return shifted(placement, adjustments, 1)
+}
+
+/** The reverse of `fromYouth`. */
+export function toYouth(placement: ModelPlacement, adjustments: BodyTypeAdjustments): ModelPlacement {
+  return shifted(placement, adjustments, -1)
+}
+
+function shifted(
+  { positionX, positionY, rotation, size }: ModelPlacement,
+  { xOffset = 0, yOffset = 0, rotationOffset = 0, sizeOffset = 0 }: BodyTypeAdjustments,
+  direction: 1 | -1,
+): ModelPlacement {
+  return {
+    positionX: positionX + (direction * xOffset) / 100,
+    positionY: positionY + (direction * yOffset) / 100,
+    rotation: rotation + direction * rotationOffset,
+    size: size + direction * sizeOffset,
+  }
 }
 
 /** Reads stored adjustments. Offsets become numbers, since a text would be appended to the size, not added. */

@@ -11,11 +11,20 @@ import { cpUserData } from '../user-data.ts'
 import { hasAdjustments } from './body-types.ts'
 import { cameraName } from './camera-name.ts'
 import { CAMERA_DEFAULT_TIME, type CameraRecord } from './camera-record.ts'
+import type { ModelPlacement } from './placement.ts'
 
 /** `on air`: viewers see the model at this camera. `moving`: the model is on its way there. */
 export type CameraState = 'on air' | 'moving' | null
 
-export function cameraCard(camera: CameraRecord, place: CardSection, state: CameraState): CardView {
+/** A camera and what its card shows of it. */
+interface ShownCamera {
+  readonly camera: CameraRecord
+  /** Where the camera puts the current model. */
+  readonly placement: ModelPlacement
+  readonly state: CameraState
+}
+
+export function cameraCard({ camera, placement, state }: ShownCamera, place: CardSection): CardView {
   const card = { ...cardKinds.cameras, id: camera.id }
   const name = cameraName(camera)
   return itemCard(card, {
@@ -34,7 +43,7 @@ export function cameraCard(camera: CameraRecord, place: CardSection, state: Came
           >${state ? '🎯' : '📷'}</span>${expressionCount(camera)}
         </div>
       `,
-      lines: placementLine(camera),
+      lines: placementLine(placement, camera.timeInSeconds),
       actions: cameraActions(camera, card, name),
       corner: cornerButton(card, place, {
         action: 'delete-camera',
@@ -52,7 +61,10 @@ function expressionCount({ expressionIds }: CameraRecord): TemplateResult | type
   return html`<span class="cp-cam-expressions">${icon('smile', '🎭')}${text}</span>`
 }
 
-function placementLine({ positionX, positionY, rotation, size, timeInSeconds }: CameraRecord): TemplateResult {
+function placementLine(
+  { positionX, positionY, rotation, size }: ModelPlacement,
+  timeInSeconds: number,
+): TemplateResult {
   const place = [
     `X:${positionX.toFixed(1)}`,
     `Y:${positionY.toFixed(1)}`,

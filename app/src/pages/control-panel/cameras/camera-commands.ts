@@ -63,7 +63,7 @@ export async function saveCamera(
     }
     const { camera } = store.createCamera({
       name: name || i18n.t('cp.cameras.nameByTime', { time: timeOfDay() }),
-      ...placement,
+      ...store.storedPlacement(placement, { bodyTypeAdjustments: null }),
       expressionIds,
       timeInSeconds: seconds,
       ...guidePatch(guide ?? {}),
@@ -126,15 +126,18 @@ export async function replacePlacement(
   cameraId: string,
   isSilent: boolean,
 ): Promise<CameraRecord | null> {
-  if (!store.getCamera(cameraId)) return null
+  const camera = store.getCamera(cameraId)
+  if (!camera) return null
   try {
     const placement = await look()
-    const changed = placement && store.updateCamera(cameraId, placement)
-    if (!changed && !isSilent) showWarning(i18n.t('cp.cameras.replaceWithoutPlace'))
-    if (!changed?.success) return null
+    if (!placement) {
+      if (!isSilent) showWarning(i18n.t('cp.cameras.replaceWithoutPlace'))
+      return null
+    }
+    const changed = store.updateCamera(cameraId, store.storedPlacement(placement, camera))
+    if (!changed.success) return null
     redraw()
-    const { positionX, positionY } = changed.camera
-    const [x, y] = [positionX.toFixed(1), positionY.toFixed(1)]
+    const [x, y] = [placement.positionX.toFixed(1), placement.positionY.toFixed(1)]
     if (!isSilent) showSuccess(i18n.t('cp.cameras.replaced', { x, y }))
     return changed.camera
   } catch (error) {

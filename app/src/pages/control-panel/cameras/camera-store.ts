@@ -2,8 +2,9 @@ import { recordsIn } from '../../../../../shared/records.ts'
 import type { CamerasState } from '../../../services/cp-state.ts'
 import { cpStateStore } from '../../../services/cp-state-store.ts'
 import { CPFolderStore, type Folder, type NewFolder } from '../folder-store.ts'
-import { adjustmentsOf, type BodyTypeAdjustments, hasAdjustments } from './body-types.ts'
+import { adjustmentsOf, type BodyTypeAdjustments, fromYouth, hasAdjustments, toYouth } from './body-types.ts'
 import { type CameraRecord, newCameraId, normalizedCamera } from './camera-record.ts'
+import type { ModelPlacement } from './placement.ts'
 
 export const CAMERA_FOLDER_KEY = 'cameras'
 
@@ -107,6 +108,16 @@ export class CameraStore {
   /** Returns the camera's own adjustments, or else the global ones. They are never added up. */
   getEffectiveBodyType({ bodyTypeAdjustments }: Pick<CameraRecord, 'bodyTypeAdjustments'>): BodyTypeAdjustments {
     return hasAdjustments(bodyTypeAdjustments) ? bodyTypeAdjustments : (this.state.globalBodyType ?? {})
+  }
+
+  /** Returns where the camera puts the model, whose build may differ from the one that cameras are stored for. */
+  placementFor(camera: CameraRecord): ModelPlacement {
+    return fromYouth(camera, this.getEffectiveBodyType(camera))
+  }
+
+  /** Returns what to store so that the camera puts the model at `placement`. */
+  storedPlacement(placement: ModelPlacement, camera: Pick<CameraRecord, 'bodyTypeAdjustments'>): ModelPlacement {
+    return toYouth(placement, this.getEffectiveBodyType(camera))
   }
 
   _normalizeCamera(data: object): CameraRecord {

@@ -245,7 +245,8 @@ export class CPCamerasTab extends CPCardTab<CameraRecord> {
 
   protected cardAt(camera: CameraRecord, place: CardSection): CardView {
     const onAir = this.#motion.camera?.id === camera.id ? this.#motion.camera : null
-    return cameraCard(camera, place, onAir && (onAir.isMoving ? 'moving' : 'on air'))
+    const state = onAir && (onAir.isMoving ? 'moving' : 'on air')
+    return cameraCard({ camera, placement: this._store.placementFor(camera), state }, place)
   }
 
   protected folderCard(folder: Folder): TemplateResult {

@@ -57,10 +57,16 @@ function titleOf(tab: CPTabBase, { label, preset = '' }: BodyTypeAdjustments): s
   return tab.t('cp.cameras.currentBodyCompTitle', '', { name: inUserLanguage(label || preset) })
 }
 
+const stopTitles = {
+  idle: 'cp.cameras.stopTitle',
+  running: 'cp.cameras.stopExecutionTitle',
+  stopping: 'cp.cameras.stoppingTitle',
+} as const
+
 /** Pink, like all buttons that end what viewers see. */
 function stopButton(tab: CPTabBase, state: CameraMotion['state']): TemplateResult {
   const isStopping = state === 'stopping'
-  const title = tab.t(isStopping ? 'cp.cameras.stoppingTitle' : 'cp.cameras.stopExecutionTitle')
+  const title = tab.t(stopTitles[state])
   const label = tab.t(isStopping ? 'cp.cameras.stopping' : 'cp.cameras.stopExecution')
   return html`
     <button class="btn btn-live cp-btn-stop-camera" type="button" data-cp-action="stop-camera" data-cp-interactive="1"

@@ -132,24 +132,43 @@ export class CPExpressionsTab extends CPCardTab<HotkeyRecord> {
     return this.runFolder(folderId)
   }
 
-  /**
-   * Turns on all expressions of a folder, or all off if all are on. Workflows decide this by `turnsOn`. If clicks don't
-   * run the folder, opens it.
-   */
-  async runFolder(folderId: string, turnsOn?: boolean): Promise<void> {
-    const model = this.folderKey()
-    const folder = this._folderStore.getFolder(model, folderId)
+  /** Turns on all expressions of a folder, or all off if all are on. If clicks don't run the folder, opens it. */
+  async runFolder(folderId: string): Promise<void> {
+    const folder = this._folderStore.getFolder(this.folderKey(), folderId)
     if (!folder) return
     if (folder.triggerEnabled === false) return this.openFolder(folderId)
-    flashCards(this.getContainer(), 'folderId', folderId, 420)
-    const { clearCount: timesAllOff } = this.#state
     if (!(await this.#state.catchUp())) return showWarning(this.t('cp.expressions.unknownState'))
-    const areOn = turnsOn === undefined ? this.#areOn(folderId) === true : !turnsOn
+    const turnsOn = this.#areOn(folderId) !== true
+    await this.pressFolder(folderId, turnsOn, ({ hotkeyID, active }) =>
+      active === turnsOn ? undefined : this.triggerHotkey(hotkeyID),
+    )
+  }
+
+  /** Returns the hotkeys of a folder. Empty if clicks don't run the folder. */
+  runnableHotkeysOf(folderId: string): readonly HotkeyRecord[] {
+    const folder = this._folderStore.getFolder(this.folderKey(), folderId)
+    if (!folder || folder.triggerEnabled === false) return []
+    return this.getFolderMembers(folderId).flatMap(id => this.#find(id) ?? [])
+  }
+
+  /**
+   * Calls `press` for each hotkey of a folder, until another model is loaded or all expressions are turned off.
+   * `turnsOn`: VTube Studio misses expressions that are turned on without a pause.
+   */
+  async pressFolder(
+    folderId: string,
+    turnsOn: boolean,
+    press: (hotkey: HotkeyRecord) => Promise<unknown> | undefined,
+  ): Promise<void> {
+    flashCards(this.getContainer(), 'folderId', folderId, 420)
+    const model = this.folderKey()
+    const { clearCount } = this.#state
     for (const id of this.getFolderMembers(folderId)) {
-      if (this.folderKey() !== model || this.#state.clearCount !== timesAllOff) return
-      if (this.#find(id)?.active === areOn) await this.triggerHotkey(id)
-      // VTube Studio misses expressions that are turned on without a pause
-      if (!areOn) await delay(vtsEngine.getInterval())
+      if (this.folderKey() !== model || this.#state.clearCount !== clearCount) return
+      // The list may have been read again since the last press
+      const hotkey = this.#find(id)
+      if (hotkey) await press(hotkey)
+      if (turnsOn) await delay(vtsEngine.getInterval())
     }
   }
 

@@ -6,6 +6,7 @@ const shut = { ...lost, reason: 'api_closed' }
 const silence: Silence = {
   lastFailure: lost,
   hasFolder: true,
+  isDiskAway: false,
   isRunning: true,
   hasAnswered: false,
   wasClosed: false,
@@ -27,6 +28,7 @@ test.each<[string, Partial<Silence>, ReturnType<typeof problemOf>]>([
   ['forbidding', { lastFailure: { success: false, reason: 'permission_refused' } }, 'refused'],
   ['there, but not the drive', { lastFailure: { success: false, reason: 'drive_letter_in_use' } }, 'failed'],
   ['closed before it was answered', { lastFailure: lost, isRunning: false }, 'closed'],
+  ['on a disk that is not connected', { isDiskAway: true, isRunning: false }, 'disk-away'],
   ['nowhere to be found', { hasFolder: false, isRunning: false }, 'missing'],
 ])('a VTube Studio that is %s', (_state, more, reason) => {
   expect(problemOf({ ...silence, ...more })).toBe(reason)

@@ -37,7 +37,7 @@ export class VtsProblemMonitor {
 
   /** Whether VTube Studio shows no model any more. If it only doesn't answer, it still shows one. */
   get isModelGone(): boolean {
-    return this.reason === 'missing' || this.reason === 'closed' || this.reason === 'starting'
+    return this.reason !== null && ['missing', 'disk-away', 'closed', 'starting'].includes(this.reason)
   }
 
   /** Called at each redraw of the panel, and when the panel is closed. */
@@ -81,13 +81,14 @@ export class VtsProblemMonitor {
     if (!lastFailure || !silence || silence !== this.#silence) return
     const before = this.reason
     if (check.success) {
-      const { vts_running: isRunning, vts_found: isFound, vts_started_at: startedAt } = check
+      const { vts_running: isRunning, vts_found: isFound, vts_disk_away: isDiskAway, vts_started_at: startedAt } = check
       if (!isRunning) Object.assign(silence, { since: Date.now(), wasClosed: true, isApiOff: false })
       if (lastFailure.code === 'VTS_API_OFF') silence.isApiOff = true
       this.reason = problemOf({
         ...silence,
         lastFailure,
         hasFolder: folder !== '' && isFound,
+        isDiskAway: isDiskAway === true,
         isRunning,
         hasAnswered: startedAt !== undefined && this.#answeredAt > startedAt,
         silentFor: Date.now() - silence.since,
@@ -117,6 +118,8 @@ export type PanelProblem = VtsProblem | 'failed'
 export interface Silence {
   readonly lastFailure: Result
   readonly hasFolder: boolean
+  /** Whether the disk with the folder is disconnected. */
+  readonly isDiskAway: boolean
   readonly isRunning: boolean
   /** Whether VTube Studio has answered since its start. */
   readonly hasAnswered: boolean
@@ -133,9 +136,10 @@ export interface Silence {
 const maxSilenceMs = { loading: 15_000, starting: 90_000 }
 
 export function problemOf(silence: Silence): PanelProblem | null {
-  const { lastFailure, hasFolder, isRunning, hasAnswered, wasClosed, isApiOff, silentFor, runsFor } = silence
+  const { lastFailure, hasFolder, isDiskAway, isRunning, hasAnswered, wasClosed, isApiOff, silentFor, runsFor } =
+    silence
   if (!hasFolder) return 'missing'
-  if (!isRunning) return 'closed'
+  if (!isRunning) return isDiskAway ? 'disk-away' : 'closed'
   if (lastFailure.reason === 'permission_asked') return 'asks'
   if (lastFailure.reason === 'permission_refused') return 'refused'
   if (isApiOff) return 'off'

@@ -1,12 +1,11 @@
 import { expect, test, vi } from 'vitest'
 
 const { bridge } = await vi.hoisted(() => import('../../../services/fake-bridge.ts'))
-const asked = vi.hoisted(() => ({ paragraphs: [] as unknown[], close: vi.fn() }))
+const asked = vi.hoisted(() => ({ paragraphs: [] as unknown[] }))
 vi.mock('../../../components/choice-dialog.ts', () => ({
-  showChoices: async (describe: (dialog: typeof asked) => object) => Object.assign(asked, describe(asked)) && false,
+  showChoices: async (describe: () => object) => Object.assign(asked, describe()) && false,
 }))
 
-import { apiService } from '../../../services/api-service.ts'
 import { askBeforeRestart, mayApplyPending } from './ask-before-restart.ts'
 import { cleanStatus } from './reload-status-rules.ts'
 
@@ -44,15 +43,4 @@ test.each([
     refreshModelConfigReloadState: async () => statusOf(current),
   }
   expect(await mayApplyPending(panel)).toBe(!isAsked)
-})
-
-test('the question closes when the user turns on the plugin API in VTube Studio', async () => {
-  const listen = vi.spyOn(apiService, 'onVtsChange').mockImplementation(() => {})
-  bridge.reset({ cpGetCurrentModel: silent, checkVtsRunning: program(true) })
-  await askBeforeRestart('pluginApi')
-  const tell = (isConnected: boolean) => {
-    listen.mock.lastCall?.[0]({ isConnected })
-    return asked.close.mock.calls
-  }
-  expect([[...tell(false)], tell(true)]).toEqual([[], [[false]]])
 })

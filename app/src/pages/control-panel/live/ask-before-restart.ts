@@ -1,7 +1,6 @@
 import { html } from 'lit-html'
 import { isNobodyOnStage } from '../../../../../shared/results.ts'
 import { showChoices } from '../../../components/choice-dialog.ts'
-import type { Modal } from '../../../components/modal.ts'
 import { apiService } from '../../../services/api-service.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { isVtsClosed } from '../../../services/late-answer.ts'
@@ -24,21 +23,18 @@ export async function askBeforeRestart(reason: RestartReason): Promise<boolean> 
   }
   const dontAskBox = () =>
     html`<label class="checkbox"><input type="checkbox" @change=${follow} />${i18n.t('livePresets.vtsRestartDontAsk')}</label>`
-  const agrees = await showChoices<boolean>(dialog => {
-    if (reason === 'pluginApi') closeWhenConnected(dialog)
-    return {
-      art: 'spot-restart.svg',
-      title: i18n.t(title),
-      paragraphs: [
-        ...[...paragraphs, 'cp.restart.itemsStayAway'].map(key => i18n.t(key)),
-        ...(maySilence ? [dontAskBox()] : []),
-      ],
-      choices: [
-        { answer: false, text: i18n.t(cancel), look: 'btn-ghost' },
-        { answer: true, text: i18n.t(restart), look: 'btn-primary' },
-      ],
-    }
-  })
+  const agrees = await showChoices<boolean>(() => ({
+    art: 'spot-restart.svg',
+    title: i18n.t(title),
+    paragraphs: [
+      ...[...paragraphs, 'cp.restart.itemsStayAway'].map(key => i18n.t(key)),
+      ...(maySilence ? [dontAskBox()] : []),
+    ],
+    choices: [
+      { answer: false, text: i18n.t(cancel), look: 'btn-ghost' },
+      { answer: true, text: i18n.t(restart), look: 'btn-primary' },
+    ],
+  }))
   if (agrees && dontAskAgain) writeStored(SILENCED_KEY, 1)
   return agrees === true
 }
@@ -57,14 +53,6 @@ export async function mayApplyPending(
 ): Promise<boolean> {
   const told = panel.getModelConfigReloadState()
   return mayApply(told, await panel.refreshModelConfigReloadState({ notifyTabs: true }))
-}
-
-let apiQuestion: Modal<boolean> | undefined
-
-/** Closes the question when VTube Studio connects: the user has switched its plugin API on, so no restart is needed. */
-function closeWhenConnected(dialog: Modal<boolean>): void {
-  if (!apiQuestion) apiService.onVtsChange(({ isConnected }) => isConnected && apiQuestion?.close(false))
-  apiQuestion = dialog
 }
 
 const SILENCED_KEY = 'tvr_vts_restart_notice_dismissed_v1'
@@ -115,12 +103,5 @@ const questions = {
     paragraphs: ['update.closesVts.why'],
     restart: 'update.closesVts.go',
     cancel: 'update.later',
-  },
-  /** The user can also switch the plugin API on in VTube Studio, without a restart. */
-  pluginApi: {
-    ...defaults,
-    title: 'cp.restart.apiTitle',
-    paragraphs: ['cp.restart.apiByHand', 'cp.restart.apiByLauncher'],
-    cancel: 'cp.restart.apiMyself',
   },
 } as const

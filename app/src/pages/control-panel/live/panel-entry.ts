@@ -31,6 +31,7 @@ export class PanelEntry {
     if (!entry.current) return
     if (!isOpen || !runtime.isUnchanged) {
       await ensureVtsStarted({
+        purpose: 'panel',
         isAwaited: () => entry.current,
         failed: (reason, failure) => recovery.schedule(reason, failure),
       })

@@ -3,11 +3,11 @@ import { ensureEncryptedRuntime, ensureVtsStarted, isNonBlockingRuntimeFailure }
 
 const { bridge } = await vi.hoisted(() => import('../../../services/fake-bridge.ts'))
 
-const user = vi.hoisted(() => ({ agrees: false }))
-vi.mock('./ask-before-restart.ts', () => ({
-  async askBeforeRestart(reason: string) {
-    bridge.journal.push(`asked before ${reason}`)
-    return user.agrees
+const user = vi.hoisted(() => ({ answer: 'off' }))
+vi.mock('../../../vts-away/plugin-api.ts', () => ({
+  async askForPluginApi(purpose: string) {
+    bridge.journal.push(`asked for the ${purpose}`)
+    return user.answer
   },
 }))
 const modelsPage: { vtsPath: string | null } = { vtsPath: null }
@@ -23,7 +23,7 @@ vi.mock('../../../utils/loading-overlay.ts', () => ({
 vi.mock('../../../utils/toast.ts')
 
 const closed = { success: true, vts_running: false }
-const listenerOf = () => ({ isAwaited: () => true, failed: vi.fn() })
+const listenerOf = () => ({ purpose: 'panel' as const, isAwaited: () => true, failed: vi.fn() })
 const prepared = 'prepareEncryptedRuntime'
 
 beforeEach(() => {
@@ -117,21 +117,44 @@ test('why VTube Studio does not start is said and passed on', async () => {
   expect(bridge.journal).toEqual(['warning models.pleaseSetVts'])
 })
 
-test.each([true, false])('a VTube Studio that lets nobody in restarts only when its user agrees: %s', async agrees => {
+test.each([
+  ['panel', []],
+  ['connection', ['warning connect it']],
+] as const)(
+  'a disconnected disk is told once on the way to the %s: the panel shows it by itself',
+  async (purpose, told) => {
+    const diskAway = { success: false, code: 'VTS_FOLDER_MISSING', error: 'connect it' }
+    const unknown = { success: false, error: 'unknown' }
+    const answers = { encryptedRuntimeStatus: unknown, prepareEncryptedRuntime: diskAway, ensureVtsReady: diskAway }
+    bridge.reset({ ...answers, checkVtsRunning: closed })
+    const listener = { ...listenerOf(), purpose }
+    await ensureEncryptedRuntime({ quietly: false })
+    await ensureVtsStarted(listener)
+    expect(bridge.journal.filter(entry => entry.startsWith('warning'))).toEqual(told)
+    expect(listener.failed).toHaveBeenCalledOnce()
+  },
+)
+
+test.each([
+  ['restart', [true, false]],
+  ['on', [true, true]],
+  ['off', [true]],
+])('with its plugin API off, VTube Studio restarts only if the user agrees: %s', async (answer, keepsOpen) => {
   const answers = [{ success: false, code: 'VTS_API_OFF', error: 'API off' }, { success: true }]
   bridge.reset({ checkVtsRunning: closed, ensureVtsReady: answers })
-  user.agrees = agrees
+  user.answer = answer
+  const goesOn = answer !== 'off'
   const listener = listenerOf()
   await ensureVtsStarted(listener)
   const again = ['covered by cp.startingVtsForControlPanel', 'ensureVtsReady', 'uncovered']
   expect(bridge.journal.slice(2)).toEqual([
     'ensureVtsReady',
     'uncovered',
-    'asked before pluginApi',
-    ...(agrees ? again : []),
+    'asked for the panel',
+    ...(goesOn ? again : []),
   ])
-  expect(bridge.calls.slice(1).map(([, , , , keepsOpen]) => keepsOpen)).toEqual(agrees ? [true, undefined] : [true])
-  expect(listener.failed).toHaveBeenCalledTimes(agrees ? 0 : 1)
+  expect(bridge.calls.slice(1).map(([, , , , keeps]) => keeps ?? false)).toEqual(keepsOpen)
+  expect(listener.failed).toHaveBeenCalledTimes(goesOn ? 0 : 1)
 })
 
 test('cancelling the wait for VTube Studio takes effect at once, and no message follows', async () => {

@@ -10,10 +10,10 @@ import { reasonOf } from '../../../services/user-language.ts'
 import { VtsStart } from '../../../services/vts-start.ts'
 import { hideLoading, showLoading } from '../../../utils/loading-overlay.ts'
 import { showWarning } from '../../../utils/toast.ts'
+import { type ApiPurpose, askForPluginApi } from '../../../vts-away/plugin-api.ts'
 import { isDriverReason } from '../../models/launch-decisions.ts'
 import { modelsHandleProjectionFileInUse } from '../../models/repair.ts'
 import { modelsResultReason } from '../../models/result-reason.ts'
-import { askBeforeRestart } from './ask-before-restart.ts'
 
 export interface RuntimeReadiness extends Result {
   /** True if the runtime for encrypted models didn't have to be started. */
@@ -59,8 +59,9 @@ async function prepareWithOverlay(folder: string): Promise<RuntimeReadiness> {
   }, runtimeOverlayDelayMs)
   try {
     const result = await new VtsStart(folder).prepareEncryptedRuntime()
-    // The user has cancelled it, so show no warning
-    if (!result.success && !result.cancelled && !modelsHandleProjectionFileInUse(pageObjects.modelsPage, result)) {
+    // The start of VTube Studio, which follows, tells that its disk is disconnected
+    const isToldElsewhere = result.cancelled || isVtsDiskAway(result)
+    if (!result.success && !isToldElsewhere && !modelsHandleProjectionFileInUse(pageObjects.modelsPage, result)) {
       showWarning(modelsResultReason(result) || i18n.t('cp.encryptedRuntimeFailed'))
     }
     return result
@@ -68,6 +69,10 @@ async function prepareWithOverlay(folder: string): Promise<RuntimeReadiness> {
     clearTimeout(timer)
     if (isCovered) hideLoading()
   }
+}
+
+function isVtsDiskAway({ code }: Result): boolean {
+  return code === 'VTS_FOLDER_MISSING'
 }
 
 /** Returns true if the user has declined or a new attempt can't help. The panel then works without encrypted models. */
@@ -81,11 +86,12 @@ const starting = new SingleFlight<void>()
 export function startVts(): Promise<void> {
   return starting.run(async () => {
     await ensureEncryptedRuntime({ quietly: false })
-    await ensureVtsStarted({ isAwaited: () => true, failed: () => {} })
+    await ensureVtsStarted({ purpose: 'connection', isAwaited: () => true, failed: () => {} })
   })
 }
 
 export interface StartListener {
+  readonly purpose: ApiPurpose
   /** False when the user has left the control panel. The window must not be covered then. */
   isAwaited(): boolean
   /** Called when VTube Studio has not started. */
@@ -99,16 +105,17 @@ export async function ensureVtsStarted(listener: StartListener): Promise<void> {
   const overlay = startOverlay(listener, !(await isVtsClosed(folder)))
   try {
     const ready = new VtsStart(folder).ensureVtsReady(async () => {
-      if (overlay.isOver) return false
+      if (overlay.isOver) return 'off'
       overlay.uncover()
-      const agrees = await askBeforeRestart('pluginApi')
-      if (agrees) overlay.cover()
-      return agrees
+      const answer = await askForPluginApi(listener.purpose)
+      if (answer !== 'off') overlay.cover()
+      return answer
     })
     const result = await Promise.race([ready, overlay.left])
     if (!result || result.success) return
-    // The user has declined the restart, so show no warning
-    if (result.code !== 'VTS_API_OFF') showWarning(reasonOf(result) || i18n.t('cp.startVtsFailed'))
+    // The control panel itself tells that the disk is disconnected
+    const isToldElsewhere = result.cancelled || (listener.purpose === 'panel' && isVtsDiskAway(result))
+    if (!isToldElsewhere) showWarning(reasonOf(result) || i18n.t('cp.startVtsFailed'))
     listener.failed('vts-launch-failed', result)
   } catch (error) {
     listener.failed('vts-launch-exception', failure(error))

@@ -1,7 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import type { ActiveEffects } from '../../../../bridge/control-panel.ts'
 import { icon } from '../../../components/icon.ts'
-import { i18n } from '../../../services/i18n.ts'
 import { createFolderButton, toolbarButton } from '../cards/buttons.ts'
 import { shareButtons } from '../cards/share.ts'
 import { actionShortcutButton } from '../shortcuts/shortcut-button.ts'
@@ -29,6 +28,6 @@ function statusLine({ activePreset, activeEffectCount }: ActiveEffects): Templat
   const isOn = activeEffectCount > 0
   const preset = activePreset ? ` | ${presetName(activePreset)}` : ''
   return html`
-    <span class="cp-pp-status ${isOn ? 'is-on' : ''}" role="status"><span class="icon" aria-hidden="true">${isOn ? '🟢' : '⚫'}</span> ${i18n.t(isOn ? 'cp.ppOn' : 'cp.ppOff')}${preset}</span>
+    <span class="cp-pp-status ${isOn ? 'is-on' : ''}" role="status"><span class="icon" aria-hidden="true">${isOn ? '🟢' : '⚫'}</span> ${isOn ? 'ON' : 'OFF'}${preset}</span>
   `
 }

@@ -2,7 +2,7 @@ import { filledText, recordOf, textOf, type UnknownRecord } from '../../../../..
 import type { WorkflowScript } from '../workflow/workflow-records.ts'
 import type { LivePresetPublishOptions } from './options.ts'
 import { packageIdOf, presetIdsOf } from './package.ts'
-import { loadLivePresetPublishMeta } from './storage/publish-meta.ts'
+import { isInLastVersion, loadLivePresetPublishMeta } from './storage/publish-meta.ts'
 
 /**
  * Returns the names of presets that streamers would lose: a new version replaces the whole package. `installed` are the
@@ -16,7 +16,7 @@ export function lostPresets(
   const packageId = packageIdOf(scripts, options)
   const { presets, version } = loadLivePresetPublishMeta(packageId)
   const listed = installed.filter(preset => preset.packageId === packageId)
-  const published = version ? Object.values(presets).map(recordOf) : listed
+  const published = version ? Object.values(presets).filter(isInLastVersion).map(recordOf) : listed
   const kept = new Set(presetIdsOf(scripts, options, presets).values())
   return published
     .filter(({ livePresetId }) => !kept.has(textOf(livePresetId)))

@@ -158,6 +158,31 @@ test('the next version keeps ids, protection and presets, and has what was chang
   ])
 }, 60_000)
 
+test('a preset that one version leaves out comes back as itself, and only when its creator ticks it', async () => {
+  const creator = await newCreator()
+  const encore = creator.addWorkflow({ name: 'Encore' })
+  const show = creator.addWorkflow({ name: 'Show' })
+  if (!encore || !show) throw new Error('No workflows')
+  creator.tab('workflow').store.setActiveScriptId(show.id)
+  const presetsOf = ({ manifest }: Package) =>
+    manifest.livePresets.map(({ livePresetId, title, authorNote }) => [title, livePresetId, authorNote])
+  const first = await publish(creator, form => {
+    form.tick([encore], true)
+    form.setPresetField(encore, 'authorNote', 'Wave!')
+  })
+  const without = await publish(creator, form => form.tick([encore], false))
+  expect(presetsOf(without)).toEqual(presetsOf(first).filter(([title]) => title === 'Show'))
+  encore.name = 'Last song'
+  const lost: (readonly string[])[] = []
+  const again = await publish(creator, form => {
+    lost.push(form.lostPresets())
+    expect(form.ticked).toEqual([show])
+    form.tick([encore], true)
+  })
+  expect(lost).toEqual([[]])
+  expect(presetsOf(again).map(([, ...kept]) => kept)).toEqual(presetsOf(first).map(([, ...kept]) => kept))
+}, 60_000)
+
 test('a show that was only open while another was published gets an id of its own', async () => {
   const creator = await newCreator()
   const open = creator.addWorkflow({ name: 'Open' })

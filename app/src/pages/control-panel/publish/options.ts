@@ -39,4 +39,6 @@ export interface PresetOptions extends PresetTexts {
   /** Starts at 1. 0 if the preset is in no folder. */
   readonly folderOrder: number
   readonly displayOrder: number
+  /** True if the creator has typed `displayOrder`. Otherwise it is the place in the publish dialog. */
+  readonly hasOwnOrder: boolean
 }

@@ -31,6 +31,8 @@ export interface BuiltPackage {
   readonly presets: readonly PackagedPreset[]
   /** The resource that each asset id stands for, stored for the next version. */
   readonly owners: AssetOwners
+  /** Titles of the assets by id. */
+  readonly titles: ReadonlyMap<string, string>
   /** Names of targets and music that are missing in the package. */
   readonly missing: readonly string[]
   /** Request for the backend, which finds the files and packs them. */
@@ -68,6 +70,7 @@ export function buildPackage(
     packageId,
     presets,
     owners: assetOwners(resources),
+    titles: new Map(packed.assets.map(({ assetId, title }) => [assetId, title])),
     missing: [...new Set(presets.flatMap(preset => preset.missing))],
     request: exportRequest(packageId, presets, packed, options),
   }

@@ -75,7 +75,7 @@ test('what was published is remembered for the next version', async () => {
 test('a package without one of its files is told, and remembered all the same', async () => {
   const skipped = { skippedCount: 1, skippedAssets: [{ assetId: 'items_hat_png', reason: '找不到素材文件' }] }
   const { said, memory } = await publish(creator, { ...done, ...skipped })
-  expect(said).toBe('warning publish.incomplete\nitems_hat_png: 找不到素材文件')
+  expect(said).toBe('warning publish.incomplete\nhat.png: 找不到素材文件')
   expect(memory[0].version).toBe('1.0.4')
 })
 

@@ -4,7 +4,7 @@ import { reasonOf } from '../../../services/user-language.ts'
 import { showWarning } from '../../../utils/toast.ts'
 import { accountPage } from '../../account/account-page.ts'
 import { whileBusy, whileTransferring } from '../share/busy-overlay.ts'
-import { missingText, showOutcome } from '../share/outcome.ts'
+import { leftOutTexts, missingText, showOutcome } from '../share/outcome.ts'
 import { readListsOf, unavailableTabs } from '../share/read-lists.ts'
 import type { ShareHost } from '../share/workflows/share-host.ts'
 import type { WorkflowScript } from '../workflow/workflow-records.ts'
@@ -52,18 +52,21 @@ async function publish(
   if (answer.cancelled) return showWarning(i18n.t('publish.cancelled'))
   if (!answer.success) return showWarning(reasonOf(answer) || i18n.t('publish.failed'))
   storePublished(built, options)
-  const { outputPath, assetCount, skippedCount, skippedAssets, harmful } = answer
+  const { outputPath, assetCount, skippedCount, skippedAssets } = answer
   if (skippedCount === 0 && built.missing.length === 0) {
     const done = i18n.t('publish.done', { path: outputPath, presets: scripts.length, assets: assetCount })
-    return showOutcome(done, missingText('cp.share.harmful', harmful))
+    return showOutcome(done, ...leftOutTexts(answer))
   }
-  const skipped = skippedAssets.map(({ assetId, reason }) => `${assetId || 'asset'}: ${reason || 'skipped'}`)
+  const skipped = skippedAssets.map(({ assetId, reason }) => {
+    return `${built.titles.get(assetId) || assetId || 'asset'}: ${reason || 'skipped'}`
+  })
   const unavailable = await unavailableTabs(host.cp, modulesOf(scripts))
   const missing =
     unavailable.length > 0
       ? [missingText('cp.share.unread', built.missing)]
       : built.missing.map(name => `${name}: ${i18n.t('publish.assetGone')}`)
-  showWarning([i18n.t('publish.incomplete'), ...skipped, ...missing].filter(Boolean).join('\n'))
+  const problems = [...skipped, ...missing, ...leftOutTexts(answer)]
+  showWarning([i18n.t('publish.incomplete'), ...problems].filter(Boolean).join('\n'))
 }
 
 function readListsFor({ cp }: PublishHost, scripts: readonly WorkflowScript[]): Promise<void> {
@@ -97,4 +100,5 @@ const noTexts = {
   folderName: '',
   folderOrder: 0,
   displayOrder: 0,
+  hasOwnOrder: false,
 }

@@ -40,6 +40,10 @@ export function sameOverlay(existing: readonly UnknownRecord[], preset: UnknownR
   return ofThatId ?? existing.find(other => comparable(other) === wanted)
 }
 
+export function isSameOverlay(one: object, other: object): boolean {
+  return comparable({ ...one }) === comparable({ ...other })
+}
+
 /** Returns a text that is equal for overlays that look the same. Earlier versions leave some members out. */
 function comparable(preset: UnknownRecord): string {
   const text = (value: unknown) => String(value ?? '')

@@ -13,7 +13,7 @@ export class BundleContents {
   readonly #assets = new Map<string, BundleAsset>()
   readonly #configs = new Map<string, ResourceConfig>()
   /** Only models of these kinds are added to the bundle. */
-  includedModels: readonly ModelKind[] = ['plain']
+  includedModels: readonly ModelKind[] = []
   /** The model of the bundle's expressions, even if its files aren't in the bundle. */
   expressionModel: { readonly id: string; readonly name: string } | undefined
 

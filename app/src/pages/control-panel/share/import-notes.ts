@@ -2,13 +2,18 @@ import { recordOf, recordsIn, textOf } from '../../../../../shared/records.ts'
 import type { ImportedShare } from '../../../../bridge/control-panel.ts'
 import { i18n } from '../../../services/i18n.ts'
 import type { Panel } from '../panel.ts'
+import { keptSettings } from './kept-settings.ts'
 import { missingText } from './outcome.ts'
 
 type Share = Pick<ImportedShare, 'manifest' | 'imported' | 'skipped' | 'unread'>
 
 /** Returns the messages that the user should see after an import. */
 export function notesOn(panel: Pick<Panel, 'getTab' | 'modelInfo'>, share: Share): readonly string[] {
-  return [missingText('cp.share.unknownFiles', share.unread), ...modelNotes(panel, share)]
+  return [
+    missingText('cp.share.unknownFiles', share.unread),
+    missingText('cp.share.kept', keptSettings(share.manifest.resourceConfigs)),
+    ...modelNotes(panel, share),
+  ]
 }
 
 /** Says which model an imported expression needs, since expressions work only while their model is loaded. */

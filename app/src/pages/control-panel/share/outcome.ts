@@ -10,25 +10,38 @@ export function showOutcome(done: string, ...problems: readonly string[]): void 
   else showWarning([done, ...lines].join('\n'))
 }
 
+/** Shows that an export is done. Names the models whose files are in it, and what is missing. */
+export function showExported(
+  done: string,
+  { models }: Pick<ExportedShare, 'models'>,
+  problems: readonly string[],
+): void {
+  const included = missingText('cp.share.modelsIncluded', models)
+  showOutcome([done, included].filter(Boolean).join('\n'), ...problems)
+}
+
 const maxNames = 8
 
-/** Returns an empty text if nothing is missing. */
+type LeftOutKey = 'leftOut' | 'unreadable' | 'harmful' | 'webPages' | 'unread'
+type ImportKey = 'notHere' | 'unknownFiles' | 'kept'
+
+/** Returns an empty text if there are no names. */
 export function missingText(
-  key: `cp.share.${'leftOut' | 'unreadable' | 'harmful' | 'notHere' | 'unread' | 'unknownFiles'}`,
+  key: `cp.share.${LeftOutKey | ImportKey | 'modelsIncluded'}`,
   missing: readonly string[] = [],
 ): string {
   const all = [...new Set(missing.filter(Boolean))]
-  return all.length === 0 ? '' : i18n.t(key, { names: shortNameList(all) })
+  return all.length === 0 ? '' : i18n.t(key, { names: shortNameList(all), count: all.length })
 }
 
-type LeftOut = Pick<ExportedShare, 'missing' | 'unreadable' | 'harmful'>
+type LeftOut = Pick<ExportedShare, 'missing' | 'unreadable' | 'harmful' | 'webPages'>
 
 /**
  * Returns the messages about files that an export has left out. `missingTargets` are names that were already missing in
  * the workflows.
  */
 export function leftOutTexts(
-  { missing = [], unreadable = [], harmful }: LeftOut,
+  { missing = [], unreadable = [], harmful, webPages }: LeftOut,
   missingTargets: readonly string[] = [],
 ): readonly string[] {
   const refused = unreadable.map(asset => `${asset.name} (${reasonOf(asset)})`)
@@ -36,6 +49,7 @@ export function leftOutTexts(
     missingText('cp.share.leftOut', [...missingTargets, ...missing]),
     missingText('cp.share.unreadable', refused),
     missingText('cp.share.harmful', harmful),
+    missingText('cp.share.webPages', webPages),
   ]
 }
 

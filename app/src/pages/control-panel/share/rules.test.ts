@@ -149,16 +149,17 @@ test('a folder is ticked as its workflows are', () => {
   expect([folder, empty].filter(selection.choice().isChosen)).toEqual([])
 })
 
-test('a model goes along with what needs it; a bought one only when the user says so', () => {
+test('a model goes along with what needs it only when the user says so', () => {
   const faces = { name: 'Smile', models: [{ name: 'Kohaku', kind: 'encrypted' }] } as const
   const show = { name: 'Show', models: [{ name: 'Inky', kind: 'plain' }, ...faces.models] } as const
   const selection = new Selection([faces, show])
   const state = () =>
     (['plain', 'encrypted'] as const).map(kind => [...selection.modelsOf(kind), selection.isIncluded(kind)])
   expect(state()).toEqual([
-    ['Inky', true],
+    ['Inky', false],
     ['Kohaku', false],
   ])
+  selection.toggleModels('plain')
   selection.toggle(show)
   selection.toggleModels('encrypted')
   expect([state(), selection.choice().includedModels]).toEqual([
@@ -174,6 +175,8 @@ test.each([
   ['zh-CN', 'Show', ['Show（导入）', 'Show（导入 2）'], true, 'Show（导入 3）'],
   ['ja-JP', '新工作流', ['新しいワークフロー（インポート）'], true, '新しいワークフロー（インポート 2）'],
   ['en-US', 'Show', ['Show (Imported)'], true, 'Show (Imported 2)'],
+  ['en-US', 'Show (Imported)', ['Show'], true, 'Show (Imported)'],
+  ['ja-JP', 'Show (Imported 2)', ['Show（インポート）'], true, 'Show（インポート 2）'],
   ['en-US', 'Show', [], false, 'Show'],
   ['en-US', 'Show', ['Show'], false, 'Show 2'],
 ] as const)('in %s, "%s" beside %j is called %5$s', async (language, wanted, taken, hasMark, name) => {

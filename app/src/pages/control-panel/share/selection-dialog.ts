@@ -6,7 +6,6 @@ import { lazyBlocks } from '../../../components/lazy-list.ts'
 import { type Modal, showModal } from '../../../components/modal.ts'
 import { i18n } from '../../../services/i18n.ts'
 import type { ModelKind, SharedModel } from './model-files.ts'
-import { shortNameList } from './outcome.ts'
 import './share.css'
 
 export interface ShareRow {
@@ -57,7 +56,8 @@ export function askWhatToShare(question: ShareDialogOptions<ShareRow>): Promise<
 /** The ticked rows. A folder's state follows from its members. */
 export class Selection {
   includeAssets = true
-  #includedModels: readonly ModelKind[] = ['plain']
+  /** Empty until the user has ticked a box: a model is shared only on purpose. */
+  #includedModels: readonly ModelKind[] = []
   readonly #leafRows: readonly ShareRow[]
   #ticked: ReadonlySet<ShareRow>
 
@@ -160,7 +160,7 @@ function modelLine(kind: ModelKind, key: string, selection: Selection, change: C
   return html`
     <label class="checkbox is-child">
       <input type="checkbox" .checked=${live(selection.isIncluded(kind))} ?disabled=${!selection.includeAssets}
-        @change=${change(() => selection.toggleModels(kind))} />${i18n.t(key, { names: shortNameList(names) })}
+        @change=${change(() => selection.toggleModels(kind))} />${i18n.t(key, { names: names.join(', ') })}
     </label>
   `
 }

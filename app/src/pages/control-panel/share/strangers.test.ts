@@ -234,14 +234,16 @@ test('what comes in changes nothing that was there', async () => {
     return byId({ ...others, workflows: { ...workflows, activeScriptId: '', order: [] } }) as object
   }
   const own = settings()
+  const told: string[] = []
   for (const [name, takeIn] of Object.entries(waysIn)) {
     const type = { workflow: 'cp_workflow_share', list: 'cp_workflow_list_share', panel: 'cp_control_panel_share' }
     const kind = { schema: 'cp_bundle', type: type[name as 'panel'] ?? 'cp_tab_share', tabId: name }
     writeFileSync(post.file, bundleOf({ ...theirs, ...kind, ...tabs[name as 'items'] }))
     await takeIn(streamer.launcher)
     expect(settings()).toMatchObject(own)
-    expect([name, bridge.journal.at(-1)]).toEqual([name, expect.stringMatching(/^success/)])
+    told.push(`${name}: ${bridge.journal.at(-1)?.replace(/^success.*|^warning .*\n/s, '')}`)
   }
+  expect(told).toEqual(Object.keys(waysIn).map(name => `${name}: Kept as you have them: Close`))
   expect(readFileSync(path.join(streamer.vts.folders.items, 'hat.png'), 'utf8')).toBe('a hat of the user')
 })
 

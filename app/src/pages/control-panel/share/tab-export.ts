@@ -14,7 +14,7 @@ import { whileTransferring } from './busy-overlay.ts'
 import { withFolderMembers } from './folder-members.ts'
 import { modelFilesOf, readModelKinds, readModelKindsBriefly } from './model-files.ts'
 import { onlyForCards } from './only-for-cards.ts'
-import { leftOutTexts, missingText, showOutcome } from './outcome.ts'
+import { leftOutTexts, missingText, showExported } from './outcome.ts'
 import { unavailableTabs } from './read-lists.ts'
 import { askWhatToShare, type IncludedFiles } from './selection-dialog.ts'
 
@@ -39,7 +39,8 @@ export async function exportTab(tab: CPTabBase, tabId: TabId, options: TabShareE
   if (!answer.success) return showWarning(reasonOf(answer) || i18n.t('cp.share.exportFailed'))
   const counts = { things: choice.resources.length, count: answer.assetCount }
   const unread = (await unavailableTabs(tab.cp, [tabId])).map(id => workflowModuleLabel(id))
-  showOutcome(i18n.t('cp.share.exportSuccess', counts), missingText('cp.share.unread', unread), ...leftOutTexts(answer))
+  const problems = [missingText('cp.share.unread', unread), ...leftOutTexts(answer)]
+  showExported(i18n.t('cp.share.exportSuccess', counts), answer, problems)
 }
 
 export interface ChosenResources extends IncludedFiles {
@@ -47,7 +48,7 @@ export interface ChosenResources extends IncludedFiles {
 }
 
 export function everything(resources: readonly TabResource[]): ChosenResources {
-  return { resources, includeAssets: true, includedModels: ['plain'] }
+  return { resources, includeAssets: true, includedModels: [] }
 }
 
 /** Lets the user choose cards to share. Null if they cancel. */

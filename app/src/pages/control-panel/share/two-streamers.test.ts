@@ -223,3 +223,22 @@ test.each([
     expect(brought.map(fact => fact.split(' {')[0])).toEqual(expected)
   }
 })
+
+test('a show that a friend has improved comes back with the own settings, and says which', async () => {
+  const streamer = await newStreamerWith('red')
+  const friend = await newStreamer()
+  post.file = path.join(streamer.vts.folder, 'panel.zip')
+  chosen = ''
+  await switchTo(streamer).panel.exportControlPanelShare()
+  await switchTo(friend).panel.importControlPanelShare()
+  expect(bridge.journal.at(-1)).not.toContain('Kept')
+
+  const { cameraStoreInstance: cameras } = await import('../cameras/camera-store.ts')
+  cameras.updateCamera(cameras.getCameras()[0]?.id ?? '', { size: -20 })
+  await run('cp-co-save-custom', { id: 'custom_red', preset: { name: 'Glow', on: true, base_value: 9 } })
+  const { setLoadSettings } = await import('../items/load-settings.ts')
+  setLoadSettings('hat.png', { size: 0.9 })
+  await friend.launcher.panel.exportControlPanelShare()
+  await switchTo(streamer).panel.importControlPanelShare()
+  expect(bridge.journal.at(-1)).toMatch(/\nKept as you have them: (?=.*Close)(?=.*Glow)(?=.*hat)/)
+}, 60_000)

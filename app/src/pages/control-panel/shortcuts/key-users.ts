@@ -1,6 +1,6 @@
 import { i18n } from '../../../services/i18n.ts'
 import { listedPresets } from '../../live-presets/preset-catalog.ts'
-import { presetIdsWithShortcut, titleOf } from '../../live-presets/shortcuts/preset-bindings.ts'
+import { bindingKeyOf, presetKeysWithShortcut, titleOf } from '../../live-presets/shortcuts/preset-bindings.ts'
 import { nameOfHotkey } from '../expressions/expression-cards.ts'
 import type { Panel } from '../panel.ts'
 import { tabDefinitions } from '../tab-definitions.ts'
@@ -28,20 +28,20 @@ export function namesOfCardsAndPresets(
     ...bindingsOf(shortcut)
       .filter(isOther)
       .map(binding => nameOfBinding(binding, panel)),
-    ...presetIdsWithShortcut(shortcut)
-      .filter(livePresetId => isOther(presetBinding(livePresetId)))
+    ...presetKeysWithShortcut(shortcut)
+      .filter(key => isOther(presetBinding(key)))
       .map(nameOfPreset),
   ].filter(Boolean)
 }
 
-export function presetBinding(livePresetId: string): Binding {
-  return { tabId: 'livePresets', key: livePresetId }
+export function presetBinding(key: string): Binding {
+  return { tabId: 'livePresets', key }
 }
 
 /** Returns an empty text if the preset is no longer installed. */
-function nameOfPreset(id: string): string {
+function nameOfPreset(key: string): string {
   const presets = listedPresets()
   if (!presets) return i18n.t('workflow.shortcutCardOfTab', { tab: i18n.t(tabDefinitions.livePresets.labelKey) })
-  const preset = presets.find(({ livePresetId }) => livePresetId === id)
+  const preset = presets.find(each => bindingKeyOf(each) === key)
   return preset ? titleOf(preset) : ''
 }

@@ -15,7 +15,7 @@ export interface BoundCard {
 /** A button that shows the card's key combination. The panel handles its clicks and asks for a new combination. */
 export function shortcutButton({ tabId, type, id, name }: BoundCard): TemplateResult {
   const bound = WorkflowShortcutSupport.label(resourceShortcut(tabId, type, id))
-  const title = `${i18n.t('workflow.shortcutTitle')}: ${bound || i18n.t('workflow.shortcutGeneric')}`
+  const title = titleOf(bound)
   return html`
     <button class="cp-action-btn cp-card-shortcut-btn ${bound ? 'is-bound' : ''}" type="button" title=${title} aria-label=${title}
       data-cp-action="configure-card-shortcut" data-cp-interactive="1" data-shortcut-kind="resource"
@@ -33,7 +33,7 @@ export interface BoundAction {
 /** A button beside a toolbar button, which shows the toolbar button's key combination. */
 export function actionShortcutButton({ tabId, actionId, name }: BoundAction): TemplateResult {
   const bound = WorkflowShortcutSupport.label(actionShortcut(tabId, actionId))
-  const title = [i18n.t('workflow.shortcutTitle'), ...(bound ? [bound] : [])].join(': ')
+  const title = titleOf(bound)
   return html`
     <button class="cp-toolbar-btn cp-toolbar-shortcut-btn cp-card-shortcut-btn ${bound ? 'is-bound' : ''}" type="button"
       title=${title} aria-label=${title}
@@ -41,6 +41,10 @@ export function actionShortcutButton({ tabId, actionId, name }: BoundAction): Te
       data-shortcut-tab=${tabId} data-shortcut-action-id=${actionId} data-shortcut-name=${name || actionId}
     >${keyboard('cp-toolbar-shortcut-icon')}${bound ? html`<span class="cp-toolbar-shortcut-label">${bound}</span>` : ''}</button>
   `
+}
+
+function titleOf(bound: string): string {
+  return [i18n.t('workflow.shortcutTitle'), ...(bound ? [bound] : [])].join(': ')
 }
 
 function keyboard(className: string): TemplateResult {

@@ -101,7 +101,8 @@ export class FakeHost extends CPWorkflowTab {
     this.#addTab('expressions', {
       triggerHotkeyForWorkflow: (id: string) => apiService.cpTriggerHotkey(id),
       catchUp: async () => {},
-      runFolder: op('expressions'),
+      runnableHotkeysOf: (id: string) => [{ hotkeyID: id, type: 'ToggleExpression', file: `${id}.exp3.json` }],
+      pressFolder: op('expressions'),
       endExpressions: () => apiService.cpDeactivateAllExpressions(),
       hasPendingWorkflowReload: () => false,
     })
@@ -130,14 +131,21 @@ export class FakeHost extends CPWorkflowTab {
       endEffects: (fadeTime: number) => apiService.cpDeactivateAllPP(fadeTime),
       _coPanel: { hasPendingWorkflowReload: () => false, refresh: async () => {} },
     })
-    this.#addTab('models', { switchModel: op('model') })
+    this.#addTab('models', {
+      switchModel: async (id: string) => {
+        const answer = await this.#run('model', id)
+        Object.assign(this.cp, { modelInfo: { ...this.cp.modelInfo, modelID: id } })
+        return answer
+      },
+    })
     this.#addTab('modelStyles', {
       applyModelStyleForWorkflow: ({ name }: { readonly name?: string }) =>
         name ? this.#run('style', name) : apiService.cpModelStyleLayerSync('preset', { groups: [] }),
       prepareWorkflowStartModelStyles: async () => this.answers.get('own styles') ?? { success: true },
     })
     vi.spyOn(apiService, 'cpTriggerHotkey').mockImplementation(op('expression') as never)
-    vi.spyOn(apiService, 'cpGetCurrentModel').mockResolvedValue({ success: true, model: this.cp.modelInfo } as never)
+    const loadedModel = async () => ({ success: true, model: this.cp.modelInfo }) as never
+    vi.spyOn(apiService, 'cpGetCurrentModel').mockImplementation(loadedModel)
   }
 
   /** Empties the journal. Its times count from now. */

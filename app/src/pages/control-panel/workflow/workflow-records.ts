@@ -63,6 +63,8 @@ export interface PlayableStep extends Partial<WorkflowStep> {
   readonly id: string
   readonly type: string
   readonly moduleId: string
+  /** Not played: it ends before the playhead, or its effect is still there. Its expressions count all the same. */
+  readonly isPast?: boolean
 }
 
 export interface WorkflowTrack {

@@ -181,7 +181,7 @@ async function submit(form: ApplyForm, application: Application): Promise<boolea
     return refuse(refusalText(answer, !isNew))
   }
   configService.setUserInfo({ streamer_name, streamer_id, party_name, mail, platform })
-  const { success, warnings } = messagesAbout(answer, !isNew)
+  const { success, warnings } = messagesAbout(answer, { isEdit: !isNew, platform })
   // This message takes longer to read than others
   showToast(success, 'success', 15_000)
   for (const warning of warnings) showWarning(warning)

@@ -1,6 +1,7 @@
 import type { LetterApplied } from '../../../../../shared/letters.ts'
 import { isRecord, textOf } from '../../../../../shared/records.ts'
 import { letterForm } from '../letter-form.ts'
+import { requiresAuthDocument } from '../platforms.ts'
 
 export interface LiveCompanionOutcome {
   readonly level: 'success' | 'warning'
@@ -12,11 +13,12 @@ type LetterAccepted = LetterApplied & { readonly success: true }
 /** Returns the messages after an accepted application. The warnings are about parts that have failed. */
 export function messagesAbout(
   answer: LetterAccepted,
-  isEdit: boolean,
+  { isEdit, platform }: { readonly isEdit: boolean; readonly platform: string },
 ): { readonly success: string; readonly warnings: readonly string[] } {
   const companion = normalizeLiveCompanionOutcome(answer.live_companion)
   const isOpen = companion?.level === 'success'
-  const message = isEdit ? letterForm.EDIT_SUCCESS_MESSAGE : letterForm.APPLY_SUCCESS_MESSAGE
+  const reviewMessage = isEdit ? letterForm.EDIT_SUCCESS_MESSAGE : letterForm.APPLY_SUCCESS_MESSAGE
+  const message = requiresAuthDocument(platform) ? reviewMessage : letterForm.NO_LETTER_NEEDED_MESSAGE
   const keepsId = textOf(answer.uid_change_message).trim() || '抖音ID 没有修改（需要购买时登记的邮箱）'
   return {
     success: [message, ...(isOpen ? [companion.text] : [])].join('\n\n'),

@@ -5,12 +5,15 @@ import { apiService } from '../../../services/api-service.ts'
 import { reasonOf } from '../../../services/user-language.ts'
 import { showSuccess, showWarning } from '../../../utils/toast.ts'
 import { douyinReportPanel } from '../../filing/report-panel.ts'
+import { isDouyinPlatform, requiresAuthDocument } from '../platforms.ts'
 import { whileLoading } from '../while-loading.ts'
 import { describeDownloadAuthFailure, isRefusedLetter } from './failure-text.ts'
-import { showDouyinFillChoice } from './fill-choice.ts'
+import { type FillChoice, showDouyinFillChoice } from './fill-choice.ts'
 import { runManualFillFlow } from './manual-filing.ts'
 
 export interface DownloadOptions {
+  /** Platform that the letter is for, if known. Letters without a platform are for Douyin. */
+  readonly platform?: string | undefined
   /** Opens the folder with the images when the letter is filed by hand. Default: true. */
   readonly autoOpenFolder?: boolean
   /** Files the letter by hand without asking the user. */
@@ -31,7 +34,7 @@ export interface DownloadedLetter {
 /** `fillMode` is null when the user wants to file the letter later. */
 export type DownloadResult = DownloadedLetter & { readonly fillMode: 'auto' | 'manual' | null }
 
-/** Saves the images of an approved letter on the desktop, and asks the user how to file it. Never rejects. */
+/** Saves the images of an approved letter on the desktop, and helps the user file it. Never rejects. */
 export async function downloadSingleAuth(
   orderId: string,
   characterName: string,
@@ -65,9 +68,16 @@ async function download(orderId: string, characterName: string): Promise<Downloa
 
 async function handleDownloadedAuthImages(letter: DownloadedLetter, options: DownloadOptions) {
   const { folder, characterName, orderId, savedCount } = letter
-  const choice = options.skipFillChoice === true ? 'manual' : await showDouyinFillChoice()
+  const choice = options.skipFillChoice === true ? 'manual' : await chooseFiling(options.platform)
   if (choice === 'manual') await runManualFillFlow(letter, options.autoOpenFolder !== false)
   else showSuccess(`授权书已下载到电脑，共 ${savedCount} 张图片`)
   if (choice === 'auto') await douyinReportPanel.open({ folder, characterName, orderId })
   return choice
+}
+
+/** Returns how the letter is filed on its platform. Null when the user does it later, or the platform needs no letter. */
+async function chooseFiling(platform = ''): Promise<FillChoice | null> {
+  if (!requiresAuthDocument(platform)) return null
+  // The assistant files letters only on Douyin's page
+  return platform === '' || isDouyinPlatform(platform) ? showDouyinFillChoice() : 'manual'
 }

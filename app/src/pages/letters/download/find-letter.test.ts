@@ -32,6 +32,7 @@ const userInfo = {
 const answers = {
   getUserInfo: userInfo,
   checkAuthDownloadStatus: [waiting, ready],
+  getAuthRecordsByOrder: [[]],
   downloadAuthImages: { success: true, images: [{ filename: 'a.png', data: '' }, {}, {}] },
   saveAuthImages: { success: true, folder: '/letter', savedCount: 2 },
   openFolder: { success: true },
@@ -62,6 +63,21 @@ test('by hand: the folder, and three seconds later the guide', async () => {
   expect(bridge.journal).not.toContain('douyinOpenGuide')
   await vi.advanceTimersByTimeAsync(3000)
   expect(bridge.journal.at(-1)).toBe('douyinOpenGuide')
+})
+
+test.each([
+  ['抖音', ['success 授权书已下载到电脑，共 2 张图片', 'file /letter']],
+  ['TT语音', [expect.stringMatching(/文件夹已打开.*填报教程将在 3 秒后打开$/s)]],
+  ['B站', ['success 授权书已下载到电脑，共 2 张图片']],
+])('a letter for %s is filed there, or not at all', async (platform, expected) => {
+  choice.made = 'auto'
+  const records = [
+    { characterenum: '琥珀狐', platform: '抖音' },
+    { characterenum: '糯米兔', platform },
+  ]
+  bridge.answers.getAuthRecordsByOrder = [records]
+  await showDownloadAuthDialog()
+  expect(told()).toEqual(expected)
 })
 
 test('by hand in a build without a guide: none is promised', async () => {

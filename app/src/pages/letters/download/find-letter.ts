@@ -16,12 +16,18 @@ type Letter = Pick<Character, 'name' | 'orderId'>
 export async function showDownloadAuthDialog(options: DownloadOptions = {}): Promise<DownloadResult | undefined> {
   try {
     const letter = await findLetter(options.isEnteredByHand === true)
-    return letter ? await downloadSingleAuth(letter.orderId, letter.name, options) : undefined
+    if (!letter) return undefined
+    return await downloadSingleAuth(letter.orderId, letter.name, { ...options, platform: await platformOf(letter) })
   } catch (error) {
     console.error('[Douyin] 下载授权书失败:', error)
     showWarning(`下载失败: ${errorText(error)}`)
     return undefined
   }
+}
+
+async function platformOf({ orderId, name }: Letter): Promise<string | undefined> {
+  const records = await apiService.getAuthRecordsByOrder(orderId)
+  return records.find(({ characterenum }) => characterenum === name)?.platform
 }
 
 async function findLetter(isEnteredByHand: boolean): Promise<Letter | null> {

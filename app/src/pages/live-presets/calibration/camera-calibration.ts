@@ -6,10 +6,11 @@ import { Modal } from '../../../components/modal.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { showSuccess, showWarning } from '../../../utils/toast.ts'
 import type { CPCamerasTab } from '../../control-panel/cameras/cameras-tab.ts'
+import { markCalibrated } from '../cameras/calibrated-cameras.ts'
 import type { CameraDependency } from '../cameras/camera-dependencies.ts'
 import { registerCameraDependencies } from '../cameras/register-cameras.ts'
 import { imageView } from '../view/media.ts'
-import { markCameraBindingComplete } from './camera-binding.ts'
+import { markCameraBindingComplete, needsCalibration } from './camera-binding.ts'
 import { cameraGuideDiagram, cameraGuideHint, cameraGuideTitle, noteForCamera } from './camera-guide.ts'
 
 type CamerasTab = Pick<CPCamerasTab, 'restoreCamera' | 'resetCameraView' | 'updateCameraFromCurrent'>
@@ -31,12 +32,17 @@ type Action = 'preview' | 'reset' | 'save'
  */
 export class CameraCalibration {
   readonly #options: CalibrationOptions
+  /** The cameras that the user must save: the new ones after an update, or else all. */
+  readonly #asked: readonly CameraDependency[]
   readonly #running = new Set<Action>()
   readonly #modal: Modal<true>
-  #index = 0
+  #index: number
 
   constructor(options: CalibrationOptions) {
     this.#options = options
+    const missing = this.#missing
+    this.#asked = missing.length > 0 ? missing : options.cameras
+    this.#index = options.cameras.indexOf(this.#asked[0] as CameraDependency)
     this.#modal = new Modal({
       layer: 'cp-dialog-overlay',
       className: 'live-preset-window',
@@ -56,12 +62,19 @@ export class CameraCalibration {
     return this.#options.cameras[this.#index] as CameraDependency
   }
 
-  get #isLast(): boolean {
-    return this.#index === this.#options.cameras.length - 1
+  /** The cameras that the user has not saved yet. */
+  get #missing(): readonly CameraDependency[] {
+    const { cameras, preset } = this.#options
+    return cameras.filter(camera => needsCalibration(camera, preset))
   }
 
-  #go(steps: number): void {
-    this.#index += steps
+  /** The index of the next camera that the user must save, or -1. */
+  get #nextAsked(): number {
+    return this.#options.cameras.findIndex((camera, index) => index > this.#index && this.#asked.includes(camera))
+  }
+
+  #show(index: number): void {
+    this.#index = index
     this.#modal.redraw()
   }
 
@@ -78,11 +91,13 @@ export class CameraCalibration {
   #save(): Promise<void> {
     const camera = this.#camera
     return this.#run('save', async tab => {
-      const saved = await tab.updateCameraFromCurrent(this.#register(), { silent: true })
+      const id = this.#register()
+      const saved = await tab.updateCameraFromCurrent(id, { silent: true })
       if (!saved) return showWarning(i18n.t('livePresets.cameraSaveFailed', { camera: camera.displayName }))
+      markCalibrated(id)
       // The user may have switched to another camera or closed the dialog in the meantime
       if (!this.#modal.isOpen || camera !== this.#camera) return
-      if (this.#isLast) {
+      if (this.#nextAsked < 0) {
         const text = this.#options.runAfterBinding ? 'livePresets.cameraReadyToRun' : 'livePresets.cameraAllConfirmed'
         showSuccess(i18n.t(text))
       }
@@ -90,12 +105,13 @@ export class CameraCalibration {
     })
   }
 
-  /** Shows the next camera. After the last one, marks the preset's cameras as saved and closes the dialog. */
+  /** Shows the next camera to save. After the last one, marks the preset's cameras as saved and closes the dialog. */
   #showNext(): void {
-    if (this.#isLast) {
+    const next = this.#nextAsked
+    if (next < 0) {
       markCameraBindingComplete(this.#options.preset)
       this.#modal.close(true)
-    } else this.#go(1)
+    } else this.#show(next)
   }
 
   async #run(action: Action, work: (tab: CamerasTab) => Promise<void>): Promise<void> {
@@ -120,12 +136,14 @@ export class CameraCalibration {
 
   #view(): TemplateResult {
     const { cameras } = this.#options
-    const progress = { current: this.#index + 1, total: cameras.length }
+    const progress = i18n.t('livePresets.cameraRebindProgress', { current: this.#index + 1, total: cameras.length })
+    const isUpdate = this.#asked.length < cameras.length
+    const missing = isUpdate ? ` · ${i18n.t('livePresets.camerasMissing', { count: this.#missing.length })}` : ''
     return html`
       <div class="cp-dialog live-preset-calibration" tabindex="-1">
         <header class="live-preset-detail-head">
           <div>
-            <p class="live-preset-detail-kicker">${i18n.t('livePresets.cameraRebindProgress', progress)}</p>
+            <p class="live-preset-detail-kicker">${progress}${missing}</p>
             <h2 class="cp-dialog-title">${this.#camera.displayName}</h2>
           </div>
           <button class="btn btn-ghost btn-icon" type="button" aria-label=${i18n.t('dialog.close')}
@@ -158,6 +176,7 @@ export class CameraCalibration {
 
   #buttons(): TemplateResult {
     const running = this.#running
+    const isLast = this.#index === this.#options.cameras.length - 1
     const isMoving = running.has('preview') || running.has('reset')
     const [previewText, resetText, saveText] = [
       running.has('preview') ? 'livePresets.previewingReferenceCamera' : 'livePresets.previewReferenceCamera',
@@ -171,11 +190,11 @@ export class CameraCalibration {
       <button class="cp-dialog-btn" type="button" ?disabled=${running.has('preview')}
         @click=${() => this.#preview()}>${previewText}</button>
       ${secondaryButton(resetText ?? '', () => this.#reset(), running.has('reset'))}
-      ${secondaryButton(i18n.t('livePresets.previous'), () => this.#go(-1), this.#index === 0)}
+      ${secondaryButton(i18n.t('livePresets.previous'), () => this.#show(this.#index - 1), this.#index === 0)}
       <button class="cp-dialog-btn primary" type="button" ?disabled=${running.has('save') || isMoving}
         @click=${() => this.#save()}>${saveText}</button>
       ${secondaryButton(i18n.t('livePresets.skip'), () => this.#showNext())}
-      ${secondaryButton(i18n.t('livePresets.next'), () => this.#go(1), this.#isLast)}
+      ${secondaryButton(i18n.t('livePresets.next'), () => this.#show(this.#index + 1), isLast)}
     `
   }
 }

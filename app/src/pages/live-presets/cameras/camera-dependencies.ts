@@ -1,4 +1,4 @@
-import { firstFilledText, recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
+import { firstFilledText, isRecord, recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
 import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { type CameraGuideEntry, OfficialCameraGuides } from '../../control-panel/cameras/guides/official-guides.ts'
@@ -18,10 +18,12 @@ export interface CameraDependency {
   readonly displayName: string
 }
 
+/** Returns the preset's cameras. Leaves out groups of cameras, and cameras without a position. */
 export function cameraDependencies(preset: Pick<LivePresetSummary, 'dependencyAssets'>): readonly CameraDependency[] {
   return dependenciesOf(preset)
     .map(({ listed }) => listed)
-    .filter(dep => dep.domain === 'cameras' && !configsOf(dep).some(({ type }) => type === 'cameraFolder'))
+    .filter(dep => dep.domain === 'cameras' && isRecord(dep.configData))
+    .filter(dep => !configsOf(dep).some(({ type }) => type === 'cameraFolder'))
     .map(cameraOf)
 }
 

@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 
 vi.hoisted(() => import('../../../services/fake-bridge.ts'))
 
+import { isRecord } from '../../../../../shared/records.ts'
 import { blankState } from '../../../services/cp-state.ts'
 import { cpStateStore } from '../../../services/cp-state-store.ts'
 import { cameraName, renaming } from '../../control-panel/cameras/camera-name.ts'
@@ -85,6 +86,39 @@ test('a group of cameras runs those of this computer', () => {
   for (const _use of [1, 2]) registerCameraDependencies(presetOf([group, closeFace(), far]), store)
   expect(group.installedResourceId).toBe('f_1')
   expect(store.getMembers('f_1')).toEqual(['official_close_face', 'cam_2'])
+})
+
+test('cameras and groups of two creators stay apart, also with the same names', async () => {
+  const presetBy = (packageId: string, positionX: number) => {
+    const side = settingOf('cameras', 'cameras_side', { id: 'side', name: 'Side', positionX })
+    const group = { type: 'cameraFolder', id: 'tour', folder: { id: 'f_1' }, members: ['side'] }
+    const tour = settingOf('cameras', 'cameras_tour', group)
+    const resourceConfigs = [
+      { domain: 'cameras', id: 'cameras_side', data: { id: 'side', positionX } },
+      { domain: 'cameras', id: 'f_1', data: { ...group, id: 'f_1' } },
+    ]
+    return presetOf([side, tour], { packageId, resourceConfigs })
+  }
+  const presets = [presetBy('first', 1), presetBy('second', 2)]
+  for (const _use of [1, 2]) {
+    for (const preset of presets) {
+      registerCameraDependencies(preset, store)
+      await applyConfigs(preset)
+    }
+  }
+  const shown = presets.map(({ dependencyAssets }) => {
+    const members = store.getMembers(String(dependencyAssets[1]?.installedResourceId))
+    return members.map(id => store.getCamera(id)?.positionX)
+  })
+  expect(shown).toEqual([[1], [2]])
+  expect(store.getCameras()).toHaveLength(2)
+  // A copy for editing looks for its groups by these ids, and would add them once more
+  const configs = presets.flatMap(preset => resourceConfigsFromLivePreset(preset, { installedAssets: new Map() }))
+  const groups = configs.flatMap(({ id, data }) => (isRecord(data.folder) ? [[id, data.folder.id]] : []))
+  expect(groups).toEqual([
+    ['tour', 'tour'],
+    ['TVR_second_tour', 'TVR_second_tour'],
+  ])
 })
 
 const panel = { getTab: () => null } as unknown as Panel

@@ -1,9 +1,10 @@
-import { firstFilledText, isRecord, recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
+import { firstFilledText, recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
 import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
 import type { CameraRecord } from '../../control-panel/cameras/camera-record.ts'
 import { type CameraPatch, type CameraStore, cameraStoreInstance } from '../../control-panel/cameras/camera-store.ts'
 import { managedDependencyId } from '../resources/managed-ids.ts'
 import { ensureOfficialCameraFolder, officialSource } from '../resources/official-folder.ts'
+import { forgetCalibration } from './calibrated-cameras.ts'
 import { type CameraDependency, cameraDependencies } from './camera-dependencies.ts'
 import { registerCameraFolders } from './camera-folders.ts'
 import { resolveOfficialCameraStorageId } from './storage-id.ts'
@@ -15,13 +16,22 @@ type Registration = Pick<LivePresetSummary, 'dependencyAssets'> & Partial<Pick<L
  * the position that the user has saved for their model.
  */
 export function registerCameraDependencies(preset: Registration, store: CameraStore = cameraStoreInstance): number {
-  const cameras = cameraDependencies(preset).filter(({ dep }) => isRecord(dep.configData))
+  const cameras = cameraDependencies(preset)
   if (cameras.length === 0) return 0
   const folderId = ensureOfficialCameraFolder(store)
   const added = cameras.filter(camera => registerCamera(store, folderId, camera, preset.packageId ?? ''))
-  registerCameraFolders(store, preset)
+  registerCameraFolders(store, preset, preset.packageId ?? '')
   store._save()
   return added.length
+}
+
+/** Returns the id of a preset's camera in the control panel, also before it is registered there. */
+export function storageIdOf(
+  camera: CameraDependency,
+  { packageId }: Pick<LivePresetSummary, 'packageId'>,
+  store: CameraStore = cameraStoreInstance,
+): string {
+  return resolveOfficialCameraStorageId(store, dataOf(camera, packageId))
 }
 
 /** Returns true if the camera is new. */
@@ -45,7 +55,10 @@ export function storeOfficialCamera(
 ): { readonly stored: CameraRecord; readonly isNew: boolean } {
   const id = resolveOfficialCameraStorageId(store, data)
   const stored = store.getCamera(id)
-  if (!stored) return { stored: store.add({ ...data, id }), isNew: true }
+  if (!stored) {
+    forgetCalibration(id)
+    return { stored: store.add({ ...data, id }), isNew: true }
+  }
   const [own, meta] = [recordOf(stored.meta), recordOf(data.meta)]
   Object.assign(stored, {
     name: stored.name || data.name,

@@ -6,8 +6,12 @@ vi.mock('../../../utils/toast.ts')
 vi.mock('../../../utils/loading-overlay.ts', () => ({ showLoading: () => {}, hideLoading: () => {} }))
 
 import { useTexts } from '../../../i18n/use-texts.ts'
+import { useFakeStorage } from '../../../services/fake-storage.ts'
+import { overridesSchema } from '../../control-panel/items/scenes/scene-verdict.ts'
 import { type FakeHost, fakeStage } from '../../control-panel/workflow/fake-host.ts'
-import { assetOf, presetOf } from '../fake-presets.ts'
+import { writeItemSceneCalibration } from '../calibration/item-scene-calibration.ts'
+import { itemSceneCalibrationTargets } from '../calibration/item-scene-targets.ts'
+import { assetOf, presetOf, settingOf } from '../fake-presets.ts'
 import type { DependencyInstallResult } from '../install/install-records.ts'
 import { InstalledAssetMap } from '../install/installed-assets.ts'
 import type { LivePresetsPage } from '../live-presets-page.ts'
@@ -53,6 +57,25 @@ test('the copy is a workflow of the user’s own, with music that stays when the
   expect(host.store.getActiveScriptId()).toBe(script?.id)
   expect((await importForEditing(page, concert))?.name).toBe('Concert 2')
   expect(bridge.journal).toContain('success Imported "Concert 2" to the workflow list')
+})
+
+test('the copy has the item positions that the user has saved', async () => {
+  useFakeStorage()
+  const template = {
+    schema: 'tvr_vts_item_scene_template_v1',
+    templateSha256: 'w1',
+    scene: { Items: [{ IsWeb: true, WebItemURL: 'file:///D:/snow.html' }] },
+    bindings: [{ bindingId: 'snow' }],
+  }
+  const winter = presetOf([settingOf('itemScenes', 'winter', { template })])
+  const [target] = itemSceneCalibrationTargets(winter)
+  if (!target) throw new Error('The scene is missing')
+  const items = [{ bindingId: 'snow', positionX: 0.4 }]
+  writeItemSceneCalibration(target, { schema: overridesSchema, sourceTemplateSha256: 'w1', items })
+  const scene = { moduleId: 'items', type: 'itemScene', meta: { assetId: 'winter' } }
+  bridge.answers.officialLivePresetWorkflow = { success: true, workflow: { id: 'w1', steps: [scene] } }
+  const script = await importForEditing(page, winter)
+  expect(script?.steps[0]?.params.itemSceneConfig).toMatchObject({ itemOverrides: { items } })
 })
 
 test('copies of a preset with a plain name are numbered', async () => {

@@ -1,12 +1,14 @@
 import { recordOf, textOf, valuesIn } from '../../../../../shared/records.ts'
 import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
 import type { WorkflowScript } from '../../control-panel/workflow/workflow-records.ts'
+import { applyItemSceneCalibrations } from '../calibration/item-scene-calibration.ts'
 import type { InstalledAssets } from '../install/install-records.ts'
 import { clearWorkflowReloadMarkers, rewriteWorkflowAssetReferences } from '../rewriting/rewrite-workflow.ts'
 import { freeWorkflowName } from './workflow-name.ts'
 
 /**
- * Turns a package's workflow into one that the user can edit, with references to the assets installed on this computer.
+ * Turns a package's workflow into one that the user can edit, with references to the assets installed on this computer
+ * and with the user's positions of its items.
  */
 export function prepareWorkflowForImport(
   workflow: WorkflowScript,
@@ -36,5 +38,6 @@ export function prepareWorkflowForImport(
       return { ...step, meta }
     }),
   }
-  return clearWorkflowReloadMarkers(rewriteWorkflowAssetReferences(own, preset, installed))
+  const installedWorkflow = rewriteWorkflowAssetReferences(own, preset, installed)
+  return clearWorkflowReloadMarkers(applyItemSceneCalibrations(installedWorkflow, preset))
 }

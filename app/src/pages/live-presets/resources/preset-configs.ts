@@ -55,11 +55,21 @@ export function domainFilter(domains: readonly string[]): (domain: string) => bo
 }
 
 function configsIn(preset: LivePresetSummary, installed: InstalledAssets): readonly UnknownRecord[] {
-  const own = recordsIn(preset.resourceConfigs)
+  const dependencies = dependenciesOf(preset)
+  const cameras = dependencies.filter(({ listed }) => listed.domain === 'cameras')
+  const cameraOf = ({ domain, id }: UnknownRecord) =>
+    cameras.find(({ listed }) => domain === 'cameras' && [listed.assetId, groupIdOf(listed)].includes(id)) ?? null
   return [
-    ...own.map(config => normalizeManagedResourceConfig(preset, config, installed, null)),
-    ...dependenciesOf(preset).flatMap(dependency => configsOf(preset, dependency, installed)),
+    ...recordsIn(preset.resourceConfigs).map(config =>
+      normalizeManagedResourceConfig(preset, config, installed, cameraOf(config)),
+    ),
+    ...dependencies.flatMap(dependency => configsOf(preset, dependency, installed)),
   ]
+}
+
+/** Returns the id that a group of cameras had on its creator's computer. */
+function groupIdOf({ configData }: Dependency['listed']): unknown {
+  return recordOf(recordOf(configData).folder).id
 }
 
 function configsOf(
@@ -101,7 +111,7 @@ function normalizeManagedResourceConfig(
   if (domain !== 'cameras' && domain !== 'colorOverlay') return config
   const data = recordOf(config.data)
   const isCamera = domain === 'cameras'
-  const id = isCamera ? cameraKeyOf(config, dependency) : overlayIdOf(config, installed, dependency)
+  const id = isCamera ? cameraIdOf(config, dependency) : overlayIdOf(config, installed, dependency)
   const name = data.name ?? (config.name || data.title)
   const officialMembers = {
     source: firstFilledText(data.source) || officialSource,
@@ -113,11 +123,19 @@ function normalizeManagedResourceConfig(
       officialCameraKey: id,
     },
   }
-  return { ...config, id, data: { ...data, id, ...(name ? { name } : {}), ...(isCamera && officialMembers) } }
+  // Groups of cameras also have their id in this member
+  const folder = isRecord(data.folder) && { folder: { ...data.folder, id } }
+  return {
+    ...config,
+    id,
+    data: { ...data, id, ...folder, ...(name ? { name } : {}), ...(isCamera && officialMembers) },
+  }
 }
 
-function cameraKeyOf(config: UnknownRecord, dependency: Dependency | null): string {
+/** Returns the id under which the camera is registered, or else the one that it will get. */
+function cameraIdOf(config: UnknownRecord, dependency: Dependency | null): string {
   const { asset, listed } = dependency ?? {}
+  if (listed?.installedResourceId) return listed.installedResourceId
   const data = recordOf(config.data)
   const camera = {
     ...listed,

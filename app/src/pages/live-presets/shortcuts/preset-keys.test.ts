@@ -55,6 +55,15 @@ test('of presets with the same keys the first of the catalogue starts', () => {
   expect(used).toEqual(['concert', 'beach'])
 })
 
+test('presets of two creators with the same id have keys of their own', () => {
+  const namesake = presetOf([], { livePresetId: 'concert', packageId: 'other' })
+  expect(shortcutLabel(namesake)).toBe('')
+  setShortcut(namesake, { ...keys, code: 'KeyQ', key: 'q' })
+  expect([concert, namesake].map(shortcutLabel)).toEqual(['Ctrl+Alt+P', 'Ctrl+Alt+Q'])
+  setShortcut(concert, null)
+  expect([concert, namesake].map(shortcutLabel)).toEqual(['', 'Ctrl+Alt+Q'])
+})
+
 test.each([
   ['another preset has them', true, ['warning Several live presets have Ctrl+Alt+P. It starts “Night concert”.']],
   ['no other preset has them', false, []],

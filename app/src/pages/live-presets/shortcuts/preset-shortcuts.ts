@@ -4,7 +4,14 @@ import { showWarning } from '../../../utils/toast.ts'
 import type { Panel } from '../../control-panel/panel.ts'
 import { namesOfKeyUsers, presetBinding } from '../../control-panel/shortcuts/key-users.ts'
 import { openDialog } from '../../control-panel/shortcuts/shortcut-dialog.ts'
-import { presetsWithShortcut, setShortcut, shortcutFor, shortcutLabel, titleOf } from './preset-bindings.ts'
+import {
+  bindingKeyOf,
+  presetsWithShortcut,
+  setShortcut,
+  shortcutFor,
+  shortcutLabel,
+  titleOf,
+} from './preset-bindings.ts'
 
 /** Lets the user set a shortcut. Resolves to true if they changed it. */
 export async function configureShortcut(
@@ -16,7 +23,7 @@ export async function configureShortcut(
     title: `${i18n.t('workflow.shortcutTitle')} · ${titleOf(preset)}`,
     currentShortcut: shortcutFor(preset),
     allowClear: true,
-    usedBy: shortcut => namesOfKeyUsers(shortcut, panel, presetBinding(preset.livePresetId)),
+    usedBy: shortcut => namesOfKeyUsers(shortcut, panel, presetBinding(bindingKeyOf(preset))),
   })
   if (answer.action === 'cancel') return false
   setShortcut(preset, answer.action === 'save' ? answer.shortcut : null)

@@ -1,5 +1,5 @@
 import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
-import { isCameraBindingComplete } from '../calibration/camera-binding.ts'
+import { uncalibratedCameras } from '../calibration/camera-binding.ts'
 import { livePresetNeedsItemCalibration } from '../calibration/item-scene-targets.ts'
 import { livePresetHasModelEffectsFor, livePresetModelEffectsEnabled } from '../calibration/model-effects.ts'
 import { cameraDependencies } from '../cameras/camera-dependencies.ts'
@@ -14,7 +14,7 @@ export function cardFacts(page: LivePresetsPage, preset: LivePresetSummary): Car
   return {
     ...presetStateOf(page, preset),
     hasCameras,
-    mustSaveCameras: hasCameras && !isCameraBindingComplete(preset),
+    mustSaveCameras: uncalibratedCameras(preset).length > 0,
     hasItemScenes: livePresetNeedsItemCalibration(preset),
     modelEffects: hasModelEffects ? (livePresetModelEffectsEnabled(preset) ? 'on' : 'off') : null,
     shortcut: shortcutLabel(preset),

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 
 const { bridge } = await vi.hoisted(() => import('../../../../services/fake-bridge.ts'))
 
+import { apiService } from '../../../../services/api-service.ts'
 import type { Panel } from '../../panel.ts'
 import { CameraExpressions } from './camera-expressions.ts'
 import { liveCameraStage } from './camera-stage.ts'
@@ -9,7 +10,10 @@ import { liveCameraStage } from './camera-stage.ts'
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-const panel = { hotkeys: [{ file: 'smile', hotkeyID: 'key' }] } as unknown as Panel
+const panel = {
+  hotkeys: [{ file: 'smile', hotkeyID: 'key' }],
+  getTab: () => ({ triggerHotkeyForWorkflow: (id: string) => apiService.cpTriggerHotkey(id) }),
+} as unknown as Panel
 const lost = { success: false, reason: 'connection', error: 'No answer' }
 const shown = (smile: boolean) => ({ success: true, expressionStates: { smile, hat: true } })
 

@@ -55,7 +55,7 @@ describe('a camera', () => {
     expect([motion.state, motion.camera?.isMoving]).toEqual(['running', true])
     await pass(3000)
     await restoring
-    expect(stage.moves).toMatchObject([{ way: 'move', seconds: 2, to: { positionX: 1, positionY: 3, size: -35 } }])
+    expect(stage.moves).toMatchObject([{ way: 'move', seconds: 2, to: { positionX: 1, positionY: 0.03, size: -35 } }])
     expect(said()).toEqual(['success cp.camRestored'])
     expect([motion.state, motion.camera, vi.getTimerCount()]).toEqual(['idle', null, 0])
   })

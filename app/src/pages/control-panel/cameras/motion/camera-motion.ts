@@ -154,18 +154,8 @@ export class CameraMotion {
     const from = seen ?? this.#model.lastKnown
     if (!from) throw new Error('获取当前镜头位置失败')
     const { timeInSeconds: seconds, expressionIds: expressions } = camera
-    const move = { from, isSeen: seen !== null, to: this.#placementFor(camera), seconds, expressions }
+    const move = { from, isSeen: seen !== null, to: this.#parts.store.placementFor(camera), seconds, expressions }
     return moveModel(move, { model: this.#model, expressions: this.#expressions }, stop)
-  }
-
-  #placementFor(camera: CameraRecord): ModelPlacement {
-    const adjustments = this.#parts.store.getEffectiveBodyType(camera)
-    return {
-      positionX: camera.positionX + (adjustments.xOffset ?? 0),
-      positionY: camera.positionY + (adjustments.yOffset ?? 0),
-      rotation: camera.rotation + (adjustments.rotationOffset ?? 0),
-      size: camera.size + (adjustments.sizeOffset ?? 0),
-    }
   }
 
   /** Stops the model where it is. Simultaneous calls share one stop. */

@@ -18,7 +18,7 @@ export interface CameraStage {
   toggleExpression(file: string): Promise<Result | undefined>
 }
 
-export function liveCameraStage(panel: Pick<Panel, 'hotkeys'>): CameraStage {
+export function liveCameraStage(panel: Pick<Panel, 'hotkeys' | 'getTab'>): CameraStage {
   return {
     async placement() {
       const answer = await retryUntilAnswered(() => apiService.cpGetModelPosition())
@@ -33,7 +33,8 @@ export function liveCameraStage(panel: Pick<Panel, 'hotkeys'>): CameraStage {
     },
     async toggleExpression(file) {
       const hotkey = panel.hotkeys.find(each => each.file === file)
-      return hotkey && apiService.cpTriggerHotkey(hotkey.hotkeyID)
+      // Not by a direct request: the tab also shows the change, and shows compare with it
+      return hotkey && panel.getTab('expressions')?.triggerHotkeyForWorkflow(hotkey.hotkeyID)
     },
   }
 }

@@ -50,7 +50,7 @@ export function sceneRow(row: SceneRow, index: number, t: Lookup, onChange: Chan
   return html`
     <section class="cp-scene-row">
       <header>
-        <span class="cp-scene-row-name">${item.name || `${t(isWeb ? 'cp.items.sceneEditorWeb' : 'cp.items.sceneEditorNative')} ${index + 1}`}</span>
+        <span class="cp-scene-row-name">${item.name || `${isWeb ? 'Web Item' : 'Item'} ${index + 1}`}</span>
         <span class="cp-scene-row-kind">${t(isWeb ? 'cp.items.sceneEditorWeb' : 'cp.items.sceneEditorNative')}</span>
         ${isWeb ? shortcut('cp.items.sceneEditorCenterLarge', 'center', { unpinFromModel: true }) : nothing}
         ${shortcut('cp.items.sceneEditorFront', 'front')}${shortcut('cp.items.sceneEditorBack', 'back')}

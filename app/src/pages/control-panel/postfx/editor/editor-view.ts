@@ -87,7 +87,7 @@ function effectGroup(draft: EffectDraft, effect: PostProcessingEffect): Template
       <label class="cp-pp-effect-head">
         <input type="radio" name="cp-pp-effect" value=${id} .checked=${live(id === draft.selected)} />
         <span>${name}</span>
-        ${effect.effectIsRestricted ? html`<span class="badge badge-warning">${i18n.t('cp.ppRestricted')}</span>` : nothing}
+        ${effect.effectIsRestricted ? html`<span class="badge badge-warning">RESTRICTED</span>` : nothing}
       </label>
       ${strength ? html`<div class="cp-pp-strength">${settingControl(strength, state, 'visually-hidden')}</div>` : nothing}
       <div class="cp-pp-rows" role="group" aria-label=${name}>

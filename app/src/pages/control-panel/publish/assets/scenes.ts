@@ -20,13 +20,14 @@ import {
 import type { UsedResource } from '../ids/used-resource.ts'
 import { type AssetPair, type PackageAsset, packageAsset } from './package-asset.ts'
 
-/** Returns an item scene and all files that it shows. Empty if the scene can't be read. */
+/** Returns an item scene and all files that it shows. Empty if the scene can't be read, or shows no files. */
 export function buildItemSceneAssetRecords(resource: UsedResource): readonly AssetPair[] {
   const scene = sceneOf(resource)
   if (!scene) return []
   const parts = itemSceneDependencies(resource)
     .filter(({ bindingId }) => firstFilledText(bindingId) !== '')
     .map(part => scenePart(resource, part))
+  if (parts.length === 0) return []
   return [sceneRecord(resource, scene, parts), ...parts.map(partRecord)]
 }
 

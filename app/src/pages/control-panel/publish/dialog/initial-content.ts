@@ -1,4 +1,4 @@
-import { filledText, recordOf, textOf } from '../../../../../../shared/records.ts'
+import { filledText, recordOf, textOf, type UnknownRecord } from '../../../../../../shared/records.ts'
 import { isNumeric } from '../../workflow/values.ts'
 import type { WorkflowScript } from '../../workflow/workflow-records.ts'
 import {
@@ -72,24 +72,44 @@ export function initialPresetId(
   // Names in Japanese kana give an empty slug
   const name = slugOrNothing(livePresetWorkflowDisplayName(script))
   if (publishedId) return slug(publishedId)
-  const others = offered
-    .filter(({ id }) => id !== script.id)
-    .map(({ id }) => textOf(recordOf(presets[id]).livePresetId))
   const wanted = filledText(isSame && livePresetId, own, importedFromLivePresetId, name, script.id)
-  return uniqueLivePresetId(wanted, new Set(others))
+  return uniqueLivePresetId(wanted, idsOfOthers(script, presets, offered))
 }
 
-/** Sorts the presets as in the last published version. New ones follow in the order of the workflow list. */
+/** Returns the ids that the other workflows in the dialog have, also those that the last version left out. */
+export function idsOfOthers(
+  script: WorkflowScript,
+  presets: UnknownRecord,
+  offered: readonly WorkflowScript[],
+): Set<string> {
+  const others = offered.filter(({ id }) => id !== script.id)
+  return new Set(others.map(({ id }) => textOf(recordOf(presets[id]).livePresetId)))
+}
+
+/**
+ * Sorts folders and presets as in the last published version. New ones follow in the order of the workflow list.
+ */
 export function initialGroups(groups: readonly PublishGroup[], { presets }: PublishMeta): readonly PublishGroup[] {
   const orderOf = ({ id }: WorkflowScript) => publishedOrder(presets[id]) ?? Number.POSITIVE_INFINITY
+  // A typed number says nothing about the place of the preset's folder
+  const placeOf = (script: WorkflowScript) =>
+    ownOrder(presets[script.id]) === null ? orderOf(script) : Number.POSITIVE_INFINITY
   const before = (one: number, other: number) => (one === other ? 0 : one - other)
-  return groups.map(group => ({
-    ...group,
-    scripts: group.scripts.toSorted((one, other) => before(orderOf(one), orderOf(other))),
-  }))
+  const placeOfGroup = ({ scripts }: PublishGroup) => Math.min(...scripts.map(placeOf))
+  return groups
+    .toSorted((one, other) => before(placeOfGroup(one), placeOfGroup(other)))
+    .map(group => ({
+      ...group,
+      scripts: group.scripts.toSorted((one, other) => before(orderOf(one), orderOf(other))),
+    }))
 }
 
-export function publishedOrder(preset: unknown): number | null {
+/** Returns the number that the creator typed for a published preset. Null if it had its place in the dialog. */
+export function ownOrder(preset: unknown): number | null {
+  return recordOf(preset).hasOwnOrder === true ? publishedOrder(preset) : null
+}
+
+function publishedOrder(preset: unknown): number | null {
   const { displayOrder } = recordOf(preset)
   return displayOrder !== undefined && displayOrder !== null && isNumeric(displayOrder) ? Number(displayOrder) : null
 }

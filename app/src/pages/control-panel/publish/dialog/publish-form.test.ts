@@ -142,11 +142,11 @@ test('a workflow that is published alone has its own id, not that of another', (
   )
 })
 
-test('a preset moves within its folder, and its number with it', () => {
-  const form = formWith({ presets: { song: { displayOrder: 7 }, intro: { displayOrder: 8 } } })
+test('a preset has the number of its place, unless the creator has typed one', () => {
+  const form = formWith({ presets: { song: { displayOrder: 7, hasOwnOrder: true }, intro: { displayOrder: 8 } } })
   form.tick(form.scripts, true)
   const numbers = () => form.scripts.map(each => `${each.id} ${form.presetFields(each).displayOrder}`)
-  expect(numbers()).toEqual(['song 7', 'intro 8', 'talk 3'])
+  expect(numbers()).toEqual(['song 7', 'intro 2', 'talk 3'])
   const key = form.groups[0]?.key ?? ''
   const song = { kind: 'script', id: 'song', groupKey: key } as const
   form.move(song, { kind: 'script', id: 'talk', groupKey: '__unfiled__' }, 'after')
@@ -157,6 +157,15 @@ test('a preset moves within its folder, and its number with it', () => {
   form.move({ kind: 'group', id: key }, { kind: 'group', id: '__unfiled__' }, 'after')
   form.numberPresets()
   expect(numbers()).toEqual(['talk 1', 'intro 2', 'song 3'])
+
+  form.setPresetField(script(form, 'intro'), 'displayOrder', '9')
+  const { presetOptions: presets } = form.options()
+  const next = formWith({ presets })
+  expect(next.scripts.map(each => `${each.id} ${next.presetFields(each).displayOrder}`)).toEqual([
+    'talk 1',
+    'song 2',
+    'intro 9',
+  ])
 })
 
 test('folders of the creator’s own are numbered behind those of the list, and keep a higher number', () => {

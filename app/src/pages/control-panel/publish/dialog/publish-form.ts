@@ -14,23 +14,25 @@ import {
   nextLivePresetPackageVersion,
   type PackageDefaults,
   packageIdFromTitle,
+  uniqueLivePresetId,
 } from '../ids/package-names.ts'
 import { slug } from '../ids/slug.ts'
 import type { PublishGroup, PublishLayout } from '../layout.ts'
 import { lostPresets } from '../lost-presets.ts'
 import type { LivePresetPublishOptions, PresetOptions } from '../options.ts'
 import type { PackageHost } from '../package.ts'
-import type { PublishMeta } from '../storage/publish-meta.ts'
+import { isInLastVersion, type PublishMeta } from '../storage/publish-meta.ts'
 import { AssetChoices, type AssetRow } from './asset-choices.ts'
 import { folderOrders } from './folder-orders.ts'
 import {
   defaultAuthor,
   defaultPackageId,
   type FormText,
+  idsOfOthers,
   initialGroups,
   initialPresetId,
   initialTexts,
-  publishedOrder,
+  ownOrder,
 } from './initial-content.ts'
 import { type Movable, type Side, withMoved } from './order.ts'
 
@@ -48,7 +50,7 @@ export interface PublishFormOptions {
 }
 
 /** Fields that the creator can set for a single preset. */
-export type PresetField = keyof Omit<PresetOptions, 'livePresetId' | 'title' | 'folderOrder'>
+export type PresetField = keyof Omit<PresetOptions, 'livePresetId' | 'title' | 'folderOrder' | 'hasOwnOrder'>
 export type PresetFields = Readonly<Record<PresetField, string>>
 
 /** Content of the publish dialog. Nothing that the creator has typed or chosen is ever replaced. */
@@ -75,7 +77,7 @@ export class PublishForm {
     this.texts = initialTexts(primary, account, meta)
     this.groups = initialGroups(layout.groups, meta)
     this.#ticked = new Set()
-    this.tick([primary, ...this.scripts.filter(({ id }) => Object.hasOwn(meta.presets, id))], true)
+    this.tick([primary, ...this.scripts.filter(({ id }) => isInLastVersion(meta.presets[id]))], true)
     this.#automatic = { packageId: this.texts.packageId, version: this.texts.version, ticked: this.#ticked }
   }
 
@@ -150,16 +152,21 @@ export class PublishForm {
 
   presetFields(script: WorkflowScript): PresetFields {
     const known = recordOf(this.#options.meta.presets[script.id])
-    const stored = this.#wasArranged ? null : publishedOrder(known)
     return {
       coverPath: textOf(known.coverPath),
       previewPath: textOf(known.previewPath),
       noteImagePath: textOf(known.noteImagePath),
       authorNote: textOf(known.authorNote),
       folderName: firstFilledText(known.folderName, this.#options.layout.folderByScriptId[script.id]),
-      displayOrder: String(stored === null ? this.scripts.indexOf(script) + 1 : Math.max(0, stored)),
       ...this.#typed.get(script.id),
+      displayOrder: this.#ownOrder(script) || String(this.scripts.indexOf(script) + 1),
     }
+  }
+
+  /** Returns the number that the creator has typed, also for an earlier version. Empty if the place counts. */
+  #ownOrder({ id }: WorkflowScript): string {
+    const earlier = this.#wasArranged ? null : ownOrder(this.#options.meta.presets[id])
+    return this.#typed.get(id)?.displayOrder ?? String(earlier ?? '')
   }
 
   setPresetField(script: WorkflowScript, field: PresetField, value: string): void {
@@ -250,6 +257,7 @@ export class PublishForm {
           title: livePresetWorkflowDisplayName(script),
           folderOrder: orders.get(script.id) ?? 0,
           displayOrder: Math.max(0, numberOr(fields.displayOrder, 0)),
+          hasOwnOrder: this.#ownOrder(script) !== '',
         },
       ]),
     )
@@ -260,7 +268,9 @@ export class PublishForm {
     const isShown = script === this.singleTicked || id === this.#options.primary.id
     const own = isShown ? this.presetId(script).trim() : this.#presetIds.get(id)?.trim()
     const stored = recordOf(this.#options.meta.presets[id]).livePresetId
-    return filledText(own, stored, meta.livePresetId, meta.importedFromLivePresetId, id, name) || 'live_preset'
+    if (own || stored) return filledText(own, stored)
+    const wanted = filledText(meta.livePresetId, meta.importedFromLivePresetId, id, name)
+    return uniqueLivePresetId(wanted, idsOfOthers(script, this.#options.meta.presets, this.#options.offered))
   }
 }
 

@@ -3,7 +3,10 @@ import { itemSceneDependencyDomain } from './domains.ts'
 import { safeFileName, slug, slugOrNothing, stableIdentityToken } from './slug.ts'
 import type { UsedResource } from './used-resource.ts'
 
-/** Returns the files of an item scene, which the items tab and earlier packages list in different members. */
+/**
+ * Returns the files of an item scene, which the items tab and earlier packages list in different members. Leaves out
+ * pages from the web: they have no file, and packages don't contain them.
+ */
 export function itemSceneDependencies(resource: UsedResource): readonly UnknownRecord[] {
   const { itemSceneBindings, itemSceneConfig } = recordOf(resource.params)
   const { bindings } = recordOf(itemSceneConfig)
@@ -11,7 +14,11 @@ export function itemSceneDependencies(resource: UsedResource): readonly UnknownR
   const parts = (lists.find(Array.isArray) ?? []).filter(isRecord)
   // For files from an earlier package, only `bindings` has the complete description with the path
   const installed = recordsIn(bindings)
-  return parts.map(part => ({ ...installed.find(({ bindingId }) => bindingId === part.bindingId), ...part }))
+  const described = parts.map(part => ({
+    ...installed.find(({ bindingId }) => bindingId === part.bindingId),
+    ...part,
+  }))
+  return described.filter(part => itemSceneDependencyDomain(part) === 'items' || pathOf(part) || part.runtimePath)
 }
 
 /** Returns the digest of the file's content. Empty if the file hasn't been read yet. */

@@ -67,7 +67,7 @@ function packagedStep(step: WorkflowStep, { assets, origin, stepAssets }: Packag
     ...step,
     params: {
       ...step.params,
-      ...(config && { itemSceneAssetId: assetId, itemSceneConfig: plainCopy(config) }),
+      ...(config && { itemSceneAssetId: assetId, itemSceneConfig: plainCopy(config), ...noEarlierScene }),
     },
     meta: {
       ...meta,
@@ -78,6 +78,9 @@ function packagedStep(step: WorkflowStep, { assets, origin, stepAssets }: Packag
     },
   }
 }
+
+/** Members in which earlier versions store a step's scene. Packages have it in `itemSceneConfig`. */
+const noEarlierScene = { itemSceneTemplate: undefined, itemSceneBindings: undefined }
 
 /** Returns the resource that a step uses, as far as the step describes it. */
 function usedBy(step: WorkflowStep): UsedResource {

@@ -15,7 +15,13 @@ import { saveLivePresetAssetRuleMemory } from './asset-rules.ts'
 
 /** Options of a package's last published version, as stored by this or an earlier launcher version. */
 export interface PublishMeta extends UnknownRecord {
+  /** Presets by workflow id, also those that only an earlier version had. */
   readonly presets: UnknownRecord
+}
+
+/** Returns true if the package's last published version has the preset. */
+export function isInLastVersion(preset: unknown): boolean {
+  return isRecord(preset) && preset.isLeftOut !== true
 }
 
 export function livePresetPublishMetaKey(packageId: unknown): string {
@@ -27,11 +33,17 @@ export function loadLivePresetPublishMeta(packageId: string): PublishMeta {
   return isRecord(stored) ? { ...stored, presets: recordOf(stored.presets) } : { presets: {} }
 }
 
-/** Stores the options of a package. Call this only after it was published. */
+/**
+ * Stores the options of a package. Call this only after it was published. Presets that were left out stay with a mark,
+ * so that they keep their ids if a later version has them again.
+ */
 export function saveLivePresetPublishMeta(packageId: string, options: LivePresetPublishOptions): void {
   if (!packageId) return
   const { title, version, authorName, livePresetId, folderName, primaryScriptId } = options
   const { presetOptions, assetRules, modelIds } = options
+  const presets = Object.fromEntries(
+    Object.entries(presetOptions).map(([scriptId, preset]) => [scriptId, presetMeta(scriptId, preset)]),
+  )
   const rules = Object.entries(assetRules).filter(([assetId]) => assetId !== '')
   const isStored = writeStored(livePresetPublishMetaKey(packageId), {
     packageId,
@@ -43,9 +55,7 @@ export function saveLivePresetPublishMeta(packageId: string, options: LivePreset
     primaryScriptId: filledText(primaryScriptId),
     savedAt: wfNow(),
     global: textsOf(options),
-    presets: Object.fromEntries(
-      Object.entries(presetOptions).map(([scriptId, preset]) => [scriptId, presetMeta(scriptId, preset)]),
-    ),
+    presets: { ...leftOut(loadLivePresetPublishMeta(packageId).presets, presets), ...presets },
     assetRules: Object.fromEntries(
       rules.map(([assetId, rule]) => [assetId, assetPublishRule(rule?.runtimeProtection)]),
     ),
@@ -53,6 +63,17 @@ export function saveLivePresetPublishMeta(packageId: string, options: LivePreset
   })
   if (isStored) saveLivePresetAssetRuleMemory(assetRules)
 }
+
+/** Returns the earlier presets whose workflows and ids are not in the new version. */
+function leftOut(earlier: UnknownRecord, published: Readonly<Record<string, PresetMeta>>): UnknownRecord {
+  const ids = new Set<unknown>(Object.values(published).map(({ livePresetId }) => livePresetId))
+  const others = Object.entries(earlier).filter(
+    ([scriptId, preset]) => !Object.hasOwn(published, scriptId) && !ids.has(recordOf(preset).livePresetId),
+  )
+  return Object.fromEntries(others.map(([scriptId, preset]) => [scriptId, { ...recordOf(preset), isLeftOut: true }]))
+}
+
+type PresetMeta = ReturnType<typeof presetMeta>
 
 function presetMeta(scriptId: string, preset: Partial<PresetOptions>) {
   return {
@@ -62,6 +83,7 @@ function presetMeta(scriptId: string, preset: Partial<PresetOptions>) {
     folderName: firstFilledText(preset.folderName),
     folderOrder: lengthOr(preset.folderOrder),
     displayOrder: lengthOr(preset.displayOrder),
+    hasOwnOrder: preset.hasOwnOrder === true,
   }
 }
 

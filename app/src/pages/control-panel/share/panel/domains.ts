@@ -36,8 +36,7 @@ export async function askForDomains(panel: Panel): Promise<ChosenDomains | null>
     const resources = domain.tabs.flatMap(tabId => panel.getTab(tabId)?.listWorkflowResources() ?? [])
     const workflowTab = domain.id === 'workflow' && panel.getTab('workflow')
     const ofWorkflows = workflowTab ? modelsOfWorkflows(panel)(workflowTab.store.listScripts()) : []
-    // List only encrypted models: plain ones are always included in an export of the whole panel
-    const models = [...modelFilesOf(panel, resources), ...ofWorkflows].filter(({ kind }) => kind === 'encrypted')
+    const models = [...modelFilesOf(panel, resources), ...ofWorkflows]
     return { name: i18n.t(domain.labelKey), icon: domain.icon, models, domain }
   })
   const choice = await askWhatToShare({

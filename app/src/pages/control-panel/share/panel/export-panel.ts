@@ -16,7 +16,7 @@ import { audioAssetsOf, withoutMusicPaths } from '../bundle-assets.ts'
 import { BundleContents } from '../bundle-contents.ts'
 import { whileTransferring } from '../busy-overlay.ts'
 import { readModelKindsBriefly } from '../model-files.ts'
-import { showOutcome } from '../outcome.ts'
+import { showExported } from '../outcome.ts'
 import { readListsOf } from '../read-lists.ts'
 import { sharedFolders } from '../tab-export.ts'
 import { exportableWorkflows, neededResources, targetsOf } from '../workflows/exportable-workflows.ts'
@@ -47,7 +47,7 @@ export async function exportPanel(panel: Panel): Promise<void> {
     const key = skipped > 0 ? 'cp.controlShare.exportSkipped' : 'cp.controlShare.exportSuccess'
     const scripts = tabIds.includes('workflow') ? (panel.getTab('workflow')?.store.listScripts() ?? []) : []
     const host = { cp: panel, catalog: new CachingCatalog(panel) }
-    showOutcome(i18n.t(key, { count, skipped }), ...(await missingTexts(host, scripts, answer, tabIds)))
+    showExported(i18n.t(key, { count, skipped }), answer, await missingTexts(host, scripts, answer, tabIds))
   } catch (error) {
     console.error('[CP] 导出整个中控台失败:', error)
     showWarning(i18n.t('cp.share.exportError', { reason: errorText(error) }))

@@ -10,7 +10,7 @@ import { audioAssetsOf, withoutMusicPaths } from '../bundle-assets.ts'
 import { BundleContents } from '../bundle-contents.ts'
 import { whileTransferring } from '../busy-overlay.ts'
 import { readModelKinds, readModelKindsBriefly } from '../model-files.ts'
-import { showOutcome } from '../outcome.ts'
+import { showExported } from '../outcome.ts'
 import { readListsOf } from '../read-lists.ts'
 import { askWhatToShare, type IncludedFiles, type ShareRow } from '../selection-dialog.ts'
 import { exportableWorkflows, modelsOfWorkflows, neededResources } from './exportable-workflows.ts'
@@ -38,7 +38,7 @@ export async function exportWorkflowList(host: ShareHost): Promise<void> {
   if (answer.cancelled) return showWarning(i18n.t('cp.share.exportCancelled'))
   if (!answer.success) return showWarning(reasonOf(answer) || i18n.t('cp.share.exportFailed'))
   const done = i18n.t('workflow.share.listExported', { scripts: scripts.length, assets: answer.assetCount })
-  showOutcome(done, ...(await missingTexts(host, scripts, answer)))
+  showExported(done, answer, await missingTexts(host, scripts, answer))
 }
 
 export interface ChosenWorkflows extends IncludedFiles {

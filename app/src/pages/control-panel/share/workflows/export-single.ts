@@ -11,7 +11,7 @@ import { audioAssetsOf, withoutMusicPaths } from '../bundle-assets.ts'
 import { BundleContents } from '../bundle-contents.ts'
 import { whileTransferring } from '../busy-overlay.ts'
 import { readModelKinds } from '../model-files.ts'
-import { showOutcome } from '../outcome.ts'
+import { showExported } from '../outcome.ts'
 import { readListsOf } from '../read-lists.ts'
 import { askForResources, type ChosenResources, everything } from '../tab-export.ts'
 import { sanitizeWorkflowMetaForExport } from './export-list.ts'
@@ -49,7 +49,7 @@ export async function exportSingleWorkflow(host: ShareHost, advanced = false): P
   if (answer.cancelled) return showWarning(i18n.t('cp.share.exportCancelled'))
   if (!answer.success) return showWarning(reasonOf(answer) || i18n.t('cp.share.exportFailed'))
   const done = i18n.t('workflow.share.exported', { count: answer.assetCount })
-  showOutcome(done, ...(await missingTexts(host, [script], answer)))
+  showExported(done, answer, await missingTexts(host, [script], answer))
 }
 
 function resourceAt(host: ShareHost, step: WorkflowStep): CPResource | null {

@@ -4,6 +4,7 @@ import { wfId, wfNow } from '../../workflow/ids.ts'
 import { WORKFLOW_DEFAULT_NAME } from '../../workflow/normalize.ts'
 import { getAudios } from '../../workflow/timeline-model.ts'
 import type { WorkflowScript } from '../../workflow/workflow-records.ts'
+import { withoutImportMarks } from './live-preset-facts.ts'
 
 export interface CopyOptions {
   readonly name?: string
@@ -39,7 +40,7 @@ export function importedCopy(
 const maxNameLength = 200
 
 export function freeName(wanted: string, usedNames: ReadonlySet<string>, importSuffix = true): string {
-  const given = wanted.trim().slice(0, maxNameLength)
+  const given = (importSuffix ? withoutImportMarks(wanted) : wanted.trim()).slice(0, maxNameLength)
   const isNameless = given === '' || given === WORKFLOW_DEFAULT_NAME
   const base = isNameless ? i18n.t('workflow.defaultName', WORKFLOW_DEFAULT_NAME) : given
   const marked = (number: string) => base + fillIn(i18n.t('workflow.share.importMark', '（导入{number}）'), { number })

@@ -5,14 +5,20 @@ import type { WorkflowScript, WorkflowStep } from '../../workflow/workflow-recor
 
 /** Facts about a workflow that are needed to publish it. */
 
-const suffixes = [
-  /\s*[（(]直播预设[）)]\s*$/,
-  /\s*[（(](导入|インポート)(\s*\d+)?[）)]\s*$/,
-  /\s*\(Imported(\s+\d+)?\)\s*$/i,
-]
+const importMarks = [/\s*[（(](导入|インポート)(\s*\d+)?[）)]\s*$/, /\s*\(Imported(\s+\d+)?\)\s*$/i]
+const suffixes = [/\s*[（(]直播预设[）)]\s*$/, ...importMarks]
 
 /** Removes the suffixes that imports and copies have added to a workflow's name. */
 export function cleanLivePresetWorkflowName(name: string): string {
+  return withoutSuffixes(name, suffixes)
+}
+
+/** Removes what earlier imports have added to a workflow's name. */
+export function withoutImportMarks(name: string): string {
+  return withoutSuffixes(name, importMarks)
+}
+
+function withoutSuffixes(name: string, suffixes: readonly RegExp[]): string {
   const trimmed = name.trim()
   let cleaned = trimmed
   for (let pass = 0; pass < 4; pass += 1) {

@@ -16,9 +16,12 @@ export function markImportedScenes(host: Pick<ShareHost, 'catalog'>, script: Wor
   }
 }
 
-/** Returns a text that is equal for scenes with the same arrangement of the same files. */
+/**
+ * Returns a text that is equal for scenes with the same arrangement of the same files. Ignores pages from the web, which
+ * have no file: they are removed from shared scenes.
+ */
 function contentOf(holder: { readonly params?: unknown }): string {
   const scene = ItemSceneConfigProtocol.normalize(holder.params)
-  const files = scene?.bindings.map(binding => recordOf(binding).contentSha256)
+  const files = scene?.bindings.map(binding => recordOf(binding).contentSha256).filter(Boolean)
   return JSON.stringify([scene?.template.templateSha256, files])
 }

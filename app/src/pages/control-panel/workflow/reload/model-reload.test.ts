@@ -127,3 +127,10 @@ test('a reload that the user ends is no failure to tell of', async () => {
   expect([await run(false), flags()]).toEqual([false, [true, true]])
   expect(shownMessages()).toEqual([])
 })
+
+test('a new background that waits for a restart keeps its mark', () => {
+  const backgrounds = { ...domains.backgrounds, needsRestart: true }
+  host.status = { ...cleanStatus, modelID: 'kohaku', domains: { ...domains, backgrounds } } as never
+  reload.clearOutdatedReloadFlags(current())
+  expect(flags()).toEqual([false, true])
+})

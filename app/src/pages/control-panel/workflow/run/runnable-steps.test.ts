@@ -16,7 +16,7 @@ const step = (startMs: number, durationMs: number, members = {}) => ({ type: 'it
 const fromScratch = { turnsOffLighting: false, inEffectUntilMs: 0 }
 const stepsFrom = (playheadMs: number, ...steps: readonly object[]) =>
   runnableSteps(panel, normalizedScript({ steps }), playheadMs, fromScratch).filter(
-    ({ id }) => id !== '__timeline_tail_wait',
+    ({ id, isPast }) => !isPast && id !== '__timeline_tail_wait',
   )
 const timesFrom = (playheadMs: number, ...steps: readonly object[]) =>
   stepsFrom(playheadMs, ...steps).map(({ startMs }) => startMs)
@@ -30,7 +30,7 @@ test.each([
     [step(0, 5000), step(7000, 1, { enabled: false })],
     [],
   ],
-  ['what runs at the playhead starts at once', 5000, [step(4000, 2000), step(7000, 300)], [0, 2000]],
+  ['what runs at the playhead starts at once', 5000, [step(4000, 2000), step(7000, 300)], [-1000, 2000]],
   ['a step fires again at its end', 0, [step(0, 400, { retriggerAtEnd: true })], [0, 400]],
   ['a step fires until the end', 8000, [step(0, 1000, { loopTrigger: true }), end], [0, 1000, 2000, 1000]],
   [
@@ -60,11 +60,10 @@ test('what a step had to wait for when it was stored counts only while it still 
 
 test.each([
   ['what a stopped show has brought is not brought twice', {}, []],
-  ['an expression that its user has turned off since comes again', { type: 'ToggleExpression', active: false }, [0]],
-  ['one that is on would go off', { type: 'ToggleExpression', active: true }, []],
-  ['an animation is over, and not played again', { type: 'TriggerAnimation', active: false }, []],
-  ['an item that its user has removed since comes again', { loadedCount: 0 }, [0]],
-  ['one that is there stays', { loadedCount: 1 }, []],
+  ['an expression is compared with VTube Studio when its step runs', { type: 'ToggleExpression' }, [-5000]],
+  ['an animation is over, and not played again', { type: 'TriggerAnimation' }, []],
+  ['an item that its user has removed since comes again', { loadedCount: 0 }, [-5000]],
+  ['an item that is there stays', { loadedCount: 1 }, []],
 ])('%s', (_what, raw, times) => {
   const tab = { resolveWorkflowResource: () => ({ raw }), getWorkflowExecutionStrategy: () => null }
   const script = normalizedScript({ steps: [step(0, 9000, { targetId: 'smile' })] })
@@ -72,5 +71,6 @@ test.each([
     ...fromScratch,
     inEffectUntilMs: 5000,
   })
-  expect(steps.slice(0, -1).map(({ startMs }) => startMs)).toEqual(times)
+  const played = steps.slice(0, -1).filter(({ isPast }) => !isPast)
+  expect(played.map(({ startMs }) => startMs)).toEqual(times)
 })

@@ -4,7 +4,7 @@ import type { Panel } from '../../panel.ts'
 import { normalizedStep } from '../normalize.ts'
 import { arrangement } from '../step-types.ts'
 import { stepLength, timelineEndMs } from '../timeline-model.ts'
-import type { WorkflowScript, WorkflowStep } from '../workflow-records.ts'
+import type { PlayableStep, WorkflowScript, WorkflowStep } from '../workflow-records.ts'
 
 /** Maximum number of steps in a run. Beyond it, each further looping step repeats only once. */
 const maxSteps = 500
@@ -17,29 +17,41 @@ export interface RunStart {
 }
 
 /**
- * Returns the steps from the playhead on, with start times counted from the playhead. A wait at the end lets the music
- * finish.
+ * Returns the enabled steps with start times counted from the playhead. Steps that aren't played from there are
+ * `isPast`. A wait at the end lets the music finish.
  */
 export function runnableSteps(
   panel: Panel,
   script: WorkflowScript,
   playheadMs: number,
   { turnsOffLighting, inEffectUntilMs }: RunStart,
-): readonly WorkflowStep[] {
+): readonly PlayableStep[] {
   const endMs = timelineEndMs(script)
-  const entries: WorkflowStep[] = []
-  for (const step of script.steps) {
-    const current = normalizeRuntimeStep(panel, step)
-    entries.push(current)
-    for (const repeat of repeatsOf(current, Math.max(endMs, playheadMs), maxSteps - entries.length))
-      entries.push(repeat)
-  }
+  const entries = withRepeats(
+    script.steps.map(step => normalizeRuntimeStep(panel, step)),
+    Math.max(endMs, playheadMs),
+  )
   if (turnsOffLighting) entries.push(lightingOff(script))
   if (endMs > playheadMs) entries.push(tailWait(endMs))
+  const isInEffect = (step: WorkflowStep) =>
+    step.startMs < Math.min(inEffectUntilMs, playheadMs) && isStillThere(panel, step)
   return entries
-    .filter(step => step.enabled && isAhead(step, playheadMs))
-    .filter(step => step.startMs >= Math.min(inEffectUntilMs, playheadMs) || !isStillThere(panel, step))
-    .map(step => ({ ...step, startMs: Math.max(0, step.startMs - playheadMs) }))
+    .filter(({ enabled }) => enabled)
+    .map(step => ({
+      ...step,
+      startMs: step.startMs - playheadMs,
+      isPast: !isAhead(step, playheadMs) || isInEffect(step),
+    }))
+}
+
+/** Adds the repetitions of the steps up to `untilMs`, each behind its step. */
+export function withRepeats(steps: readonly WorkflowStep[], untilMs: number): WorkflowStep[] {
+  const entries: WorkflowStep[] = []
+  for (const step of steps) {
+    entries.push(step)
+    for (const repeat of repeatsOf(step, untilMs, maxSteps - entries.length)) entries.push(repeat)
+  }
+  return entries
 }
 
 /** True for steps after the playhead, and for steps under the playhead, which start at once. */
@@ -48,13 +60,13 @@ function isAhead(step: WorkflowStep, playheadMs: number): boolean {
 }
 
 /**
- * True when the step's expression or item is still shown. Running the step again would turn the expression off, or load
- * the item twice.
+ * True when the step's item is still shown, which would be loaded twice, or when the step has no lasting effect, like an
+ * animation. Expressions that stay on are compared with VTube Studio when the step runs.
  */
 function isStillThere(panel: Panel, step: WorkflowStep): boolean {
   if (step.moduleId !== 'expressions' && step.moduleId !== 'items') return false
-  const { type, active, loadedCount } = recordOf(resourceOf(panel, step)?.raw)
-  return loadedCount !== 0 && (type !== 'ToggleExpression' || active === true)
+  const { type, loadedCount } = recordOf(resourceOf(panel, step)?.raw)
+  return loadedCount !== 0 && type !== 'ToggleExpression'
 }
 
 /** Yields the repetitions of a step: one at its end, and for a loop one after each length until `untilMs`. */

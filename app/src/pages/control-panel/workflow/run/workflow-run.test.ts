@@ -156,22 +156,16 @@ test.each([
   host.durations.set('ink', 5000)
   const { missing } = host.tabs.get('expressions') ?? {}
   missing?.add('smile')
-  host.cp.waitForModelContext = async () => {
-    missing?.clear()
-    host.note('hotkeys')
-    return { success: true, code: '', message: '' }
-  }
+  setTimeout(() => missing?.clear(), 5000)
   await playAll()
   const entries = host.journal.map(entry => entry.replace(/^\d+ /, ''))
-  expect(entries.slice(0, 3)).toEqual(['model ink', 'hotkeys', 'expression smile'])
+  expect(entries.slice(0, 2)).toEqual(['model ink', 'expression smile'])
 })
 
 test('an expression that has waited comes with the hotkeys of its model, however long VTube Studio then rests', async () => {
   store('model ink 0', 'expression smile 1000')
   host.durations.set('ink', 5000)
-  const { missing } = host.tabs.get('expressions') ?? {}
-  missing?.add('smile')
-  setTimeout(() => missing?.clear(), 2500)
+  setTimeout(() => Object.assign(host.cp, { modelInfo: { ...host.cp.modelInfo, modelID: 'ink' } }), 2500)
   await playAll()
   const smiledAt = timeOf(host.journal.find(entry => entry.endsWith('expression smile')) ?? '')
   expect(smiledAt).toBeLessThan(3000)

@@ -121,7 +121,7 @@ test.each([
 ])('a smile that a camera has left on goes with its next step when the camera arrives %s', async (_when, moveMs) => {
   showModel(true)
   const { _store, ...tab } = host.tabs.get('cameras') as never as { _store: object }
-  const getCamera = () => ({ expressionIds: ['smile.exp3.json'] })
+  const getCamera = () => ({ expressionIds: ['smile.exp3.json'], timeInSeconds: 1 })
   const restoreCamera = async () => {
     smile.isOn = true
     smile.delay = 200
@@ -149,14 +149,47 @@ test('a smile comes again after the show has turned all expressions off', async 
   expect(await smilesAfter('expression smile', 'expression clear', 'expression smile')).toBe(true)
 })
 
-test('the next model smiles at its step although the last one was smiling, too', async () => {
+/** Plays three rounds of a smile from 1.0 to 2.0 s, and returns what viewers see of each at 1.5 and 2.5 s. */
+async function watchRounds(disturb: (round: number) => void): Promise<readonly string[]> {
+  const step = { type: 'expression', moduleId: 'expressions', targetId: 'smile', durationMs: 300 }
+  const { id } = host.store.createScript()
+  host.store.updateScript(id, { steps: [1000, 2000].map(startMs => normalizedStep({ ...step, startMs })) })
+  const rounds: string[] = []
+  for (let round = 0; round < 3; round += 1) {
+    void host._runScript()
+    await pass(1500)
+    const middle = smile.isOn
+    await pass(1000)
+    rounds.push(`${middle} ${smile.isOn}`)
+    await pass(1000)
+    disturb(round)
+  }
+  return rounds
+}
+
+test('a show that was stopped while the model smiled does the same the next time', async () => {
   showModel(true)
-  at(1500, () => {
-    smile.isOn = false
-    for (const hotkey of host.cp.hotkeys) hotkey.active = false
-    Object.assign(host.cp, { modelInfo: { modelID: 'mochi', modelName: 'Mochi', modelLoaded: true } })
+  const seen = await watchRounds(round => {
+    smile.isOn = round === 0
+    if (round !== 0) return
+    const script = host._currentScript()
+    if (script) script.playheadMs = 0
   })
-  expect(await smilesAfter('expression smile', 'expression smile')).toBe(true)
+  expect(seen).toEqual(['true false', 'true false', 'true false'])
+})
+
+test('a show that starts behind its first smile turns it off at the second', async () => {
+  showModel(true)
+  smile.isOn = true
+  const step = { type: 'expression', moduleId: 'expressions', targetId: 'smile', durationMs: 300 }
+  const { id } = host.store.createScript()
+  const steps = [1000, 2000].map(startMs => normalizedStep({ ...step, startMs }))
+  host.store.updateScript(id, { steps, playheadMs: 1500 })
+  void host._runScript()
+  await pass(400)
+  expect(smile.isOn).toBe(true)
+  await pass(1000)
+  expect(smile.isOn).toBe(false)
 })
 
 test('an expression that ends by itself comes with each of its steps', async () => {

@@ -10,8 +10,12 @@ const rules: DownloadRules = {
   addressOf: address => new URL(address),
   redirectStatuses: [302],
   maxRedirects: 2,
-  texts: { tooManyRedirects: 'too many', withoutLocation: status => `${status} leads nowhere` },
-  timeouts: { connect: { milliseconds: 300, text: 'no answer' }, data: { milliseconds: 300, text: 'no data' } },
+  timeoutMs: 300,
+  messages: {
+    tooManyRedirects: 'too many',
+    withoutLocation: status => `${status} leads nowhere`,
+    noData: 'no data',
+  },
 }
 
 async function serve(answer: RequestListener) {
@@ -27,7 +31,7 @@ async function serve(answer: RequestListener) {
   return { address, folder, file: path.join(folder, 'setup.exe') }
 }
 
-test('redirects are followed, each asked for, and the pieces are told', async () => {
+test('a download follows redirects, checks each address and reports its progress', async () => {
   const asked: string[] = []
   const { address, file } = await serve(({ url = '' }, response) => {
     const hop = Number(url.slice(1))
@@ -38,11 +42,14 @@ test('redirects are followed, each asked for, and the pieces are told', async ()
   await downloadFile(file, `${address}/0`, {
     ...rules,
     addressOf: next => new URL(asked[asked.push(next) - 1] ?? ''),
-    onChunk: (received, length) => void told.push([received, length]),
+    onProgress: (received, length) => void told.push([received, length]),
   })
   expect(await readFile(file, 'utf8')).toBe('installer')
   expect(asked).toEqual([`${address}/0`, `${address}/1`, `${address}/2`])
-  expect(told.at(-1)).toEqual([9, 9])
+  expect([told[0], told.at(-1)]).toEqual([
+    [0, 9],
+    [9, 9],
+  ])
 })
 
 test.each<[string, RequestListener, Partial<DownloadRules>, string]>([
@@ -50,37 +57,58 @@ test.each<[string, RequestListener, Partial<DownloadRules>, string]>([
   ['a redirect to nowhere', (_, response) => response.writeHead(302).end(), {}, '302 leads nowhere'],
   ['a redirect of another kind', (_, response) => response.writeHead(303, { location: '/' }).end(), {}, 'HTTP 303'],
   ['a refusal', (_, response) => response.writeHead(404).end(), {}, 'HTTP 404'],
-  ['a server that never answers', () => {}, {}, 'no answer'],
+  ['a server that never answers', () => {}, { hasAlternatives: true }, 'aborted'],
   ['a transfer that stops', (_, response) => void response.write('inst'), {}, 'no data'],
   [
-    'a connection that breaks',
+    'a connection that breaks for good, where other servers have the file',
     (_, response) => void response.writeHead(200, { 'content-length': 9 }).write('inst', () => response.destroy()),
-    {},
+    { hasAlternatives: true },
     'aborted',
   ],
   [
     'a listener that never ends',
     (_, response) => response.end('installer'),
-    { onChunk: () => new Promise(() => {}) },
+    { onProgress: () => new Promise(() => {}) },
     'no data',
   ],
   [
     'a listener that refuses more',
     (_, response) => response.end('installer'),
     {
-      onChunk() {
+      onProgress() {
         throw new Error('enough')
       },
     },
     'enough',
   ],
-])('%s fails and leaves nothing behind', async (_case, answer, more, reason) => {
+])('a download deletes its incomplete file after %s', async (_case, answer, more, reason) => {
   const { address, file, folder } = await serve(answer)
   await expect(downloadFile(file, address, { ...rules, ...more })).rejects.toThrow(reason)
   expect(await readdir(folder)).toEqual([])
 })
 
-test('a file that must be new never replaces another one', async () => {
+test.each([
+  ['continues where the connection broke', ['"1"', '"1"'], [undefined, 'bytes=4-']],
+  ['begins again when the server has another version by now', ['"1"', '"2"'], [undefined, 'bytes=4-']],
+  ['begins again when the server names no version', ['', ''], [undefined, undefined]],
+])('a download %s', async (_case, etags, ranges) => {
+  const asked: unknown[] = []
+  const { address, file, folder } = await serve(({ headers }, response) => {
+    const etag = etags[asked.length]
+    asked.push(headers.range)
+    const isRest = headers.range !== undefined && headers['if-range'] === etag
+    const content = isRest ? 'aller' : 'installer'
+    const range = isRest ? { 'content-range': 'bytes 4-8/9' } : {}
+    response.writeHead(isRest ? 206 : 200, { 'content-length': content.length, ...(etag && { etag }), ...range })
+    if (asked.length > 1) response.end(content)
+    else response.write('inst', () => setTimeout(() => response.destroy(), 50))
+  })
+  await downloadFile(file, address, { ...rules, timeoutMs: 5000, hasAlternatives: etags[0] !== '' })
+  expect([await readFile(file, 'utf8'), asked]).toEqual(['installer', ranges])
+  expect(await readdir(folder)).toEqual(['setup.exe'])
+})
+
+test('a download of a new file never replaces another one', async () => {
   const { address, file } = await serve((_, response) => response.end('new'))
   await writeFile(file, 'old')
   await expect(downloadFile(file, address, { ...rules, isNewFile: true })).rejects.toThrow('EEXIST')

@@ -1,0 +1,208 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import os from 'node:os'
+import path from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { strFromU8, unzipSync } from 'fflate'
+import { beforeAll, expect, test, vi } from 'vitest'
+import type { PackageManifest } from '../../../../../backend/packages/manifest.ts'
+import { recordOf } from '../../../../../shared/records.ts'
+import { sceneSlot } from '../../../../../shared/scene-slot.ts'
+import { newStreamer, post, type Streamer, switchTo, useStreamers } from '../../../../../simulators/streamers.ts'
+import { itemLayerTemplate } from '../../../../../simulators/vts/item-layer.ts'
+import type { WorkflowScript, WorkflowStep } from '../workflow/workflow-records.ts'
+import type { FakeLauncher } from './fake-launcher.ts'
+import type { ModelKind } from './model-files.ts'
+
+/** Tests that exported files contain nothing of the user's that they haven't chosen, and that others can use them. */
+
+const { bridge } = await vi.hoisted(() => import('../../../services/fake-bridge.ts'))
+
+vi.mock('../../../utils/toast.ts')
+vi.mock('../../../utils/loading-overlay.ts', () => ({ showLoading: () => {}, hideLoading: () => {} }))
+vi.mock('../live/ask-before-restart.ts', () => ({ askBeforeRestart: async () => true }))
+const choice = vi.hoisted(() => ({ includedModels: [] as readonly ModelKind[] }))
+vi.mock('./selection-dialog.ts', () => ({
+  askWhatToShare: async () => ({ isChosen: () => true, includeAssets: true, ...choice }),
+}))
+vi.mock('../publish/dialog/publish-dialog.ts', () => ({
+  async showLivePresetPublishDialog(...given: Parameters<typeof import('../publish/dialog/open-form.ts').openForm>) {
+    return (await import('../publish/dialog/open-form.ts')).openForm(...given).options()
+  },
+}))
+
+vi.stubGlobal('BUILD_EDITION', 'cn')
+useStreamers()
+
+/** Texts and names that the user has never chosen to share. */
+const secrets = {
+  address: 'https://alerts.example/box',
+  key: 'KEY-in-the-path',
+  parameter: 'KEY-behind-the-question-mark',
+  parameterOfFile: 'KEY-of-a-page-in-the-items-folder',
+  pinned: 'KEY-of-a-page-that-is-pinned-to-a-model',
+  notes: 'NOTES-beside-a-picture',
+  noteFile: 'my notes.txt',
+}
+
+const alerts = {
+  IsWeb: true,
+  ItemName: 'Alerts',
+  WebItemURL: `${secrets.address}/${secrets.key}?token=${secrets.parameter}`,
+}
+const hat = { ItemName: 'hat.png', ItemFileName: 'hat.png', Order: 3 }
+
+let giver: Streamer
+let show: WorkflowScript
+
+beforeAll(async () => {
+  giver = await newStreamer({ 'Items/hat.png': 'a hat' })
+  const chat = put('Items/Chat/chat.html', '<p>Chat</p>')
+  const WebItemURL = `${pathToFileURL(chat).href}?token=${secrets.parameterOfFile}`
+  for (const frame of ['1.png', '2.png']) put(`Items/Cat/${frame}`, frame)
+  put(`Items/Cat/${secrets.noteFile}`, secrets.notes)
+  saveScene('Evening', [alerts, hat, { IsWeb: true, ItemName: 'Chat', WebItemURL }])
+  saveScene('Alerts', [alerts])
+  for (const model of readdirSync(path.join(giver.vts.folders.items, '../Live2DModels'))) {
+    const pinned = { ...alerts, WebItemURL: `https://example.com/${secrets.pinned}` }
+    put(`Live2DModels/${model}/items_pinned_to_model.json`, JSON.stringify({ Items: [pinned, hat] }))
+  }
+  const { tab, addWorkflow, panel } = giver.launcher
+  await tab('items')._fetchItems({ force: true })
+  const { workflowCreateStepFromResource } = await import('../workflow/step-factory.ts')
+  const { catalog } = tab('workflow')
+  const [evening, onlyAlerts] = ['Evening', 'Alerts'].map(id => {
+    const scene = catalog.resolveResource('items', id, 'itemScene')
+    return scene && workflowCreateStepFromResource(scene, 'items', catalog)
+  })
+  // An imported scene is shared as an earlier version has stored it in its step, with the user's changes to its layers
+  const params = JSON.stringify(evening?.params).replaceAll(
+    '"chat.html"',
+    `"chat.html?token=${secrets.parameterOfFile}"`,
+  )
+  const { itemSceneConfig, ...older } = recordOf(JSON.parse(params))
+  const { template } = recordOf(itemSceneConfig)
+  const items = ['item_0000', 'item_0001'].map(bindingId => ({ bindingId, order: 7, address: alerts.WebItemURL }))
+  const { templateSha256: sourceTemplateSha256 } = recordOf(template)
+  const itemOverrides = { schema: 'tvr_item_scene_calibration_v1', sourceTemplateSha256, items }
+  const adjusted = { ...older, itemSceneConfig: { ...recordOf(itemSceneConfig), itemOverrides } }
+  const steps = [
+    evening,
+    onlyAlerts,
+    { ...evening, id: 'gift', params: adjusted, meta: { source: 'import' } },
+    { moduleId: 'items', type: 'item', targetId: 'Cat' },
+    { moduleId: 'expressions', type: 'expression', targetId: panel.hotkeys[0]?.hotkeyID },
+  ]
+  const notes = `The alerts come from ${alerts.WebItemURL}`
+  show = addWorkflow({ name: 'Show', notes, steps }) as WorkflowScript
+}, 60_000)
+
+function saveScene(SceneName: string, layers: readonly object[]): void {
+  const Items = layers.map(layer => ({ ...itemLayerTemplate, ...layer }))
+  const scene = { FileMetadata: { LastSavedVTubeStudioVersion: '1.35.10' }, SceneName, Items }
+  put(`ItemScenes/${SceneName}.itemscene.json`, JSON.stringify(scene))
+}
+
+function put(name: string, content: string): string {
+  const file = path.join(giver.vts.folders.items, '..', name)
+  mkdirSync(path.dirname(file), { recursive: true })
+  writeFileSync(file, content)
+  return file
+}
+
+const waysOut = {
+  panel: ({ panel }) => panel.exportControlPanelShare(),
+  items: ({ tab }) => tab('items').exportTabShare('items', { ...tab('items')._shareOptions(), advanced: true }),
+  list: async ({ tab }) => (await import('./workflows/export-list.ts')).exportWorkflowList(tab('workflow')),
+  workflow: async ({ tab }) => (await import('./workflows/export-single.ts')).exportSingleWorkflow(tab('workflow')),
+  async preset({ tab }) {
+    const { accountPage } = await import('../../account/account-page.ts')
+    accountPage.profile = { user: { user_id: 7, is_creator: true } }
+    return (await import('../publish/publisher.ts')).exportLivePresetPackage(tab('workflow'))
+  },
+} satisfies Readonly<Record<string, (launcher: FakeLauncher) => Promise<unknown>>>
+
+async function exportFile(way: keyof typeof waysOut, includedModels: readonly ModelKind[]): Promise<readonly string[]> {
+  const launcher = switchTo(giver)
+  post.file = path.join(giver.vts.folder, `${way}.zip`)
+  choice.includedModels = includedModels
+  await waysOut[way](launcher)
+  return contentOf(readFileSync(post.file))
+}
+
+/** Returns the names and texts of all files in an archive and in archives within it. */
+function contentOf(archive: Uint8Array): readonly string[] {
+  return Object.entries(unzipSync(archive)).flatMap(([name, content]) =>
+    name.endsWith('.zip') ? [name, ...contentOf(content)] : `${name}\n${strFromU8(content)}`,
+  )
+}
+
+test.each(Object.keys(waysOut) as (keyof typeof waysOut)[])(
+  'an exported %s has nothing that was not chosen, and says what is left out',
+  async way => {
+    const files = await exportFile(way, ['plain', 'encrypted'])
+    const unwanted = { ...secrets, folder: giver.vts.folder, home: os.homedir() }
+    const found = Object.entries(unwanted).filter(([, secret]) => files.some(file => file.includes(secret)))
+    expect(found).toEqual([])
+    expect(files.some(file => file.includes('a hat'))).toBe(true)
+    expect(bridge.journal.at(-1)).toMatch(/without the web page “Alerts”: its address can hold a secret key/)
+    expect(bridge.journal.at(-1)).not.toMatch(/webcompositions|Not found|incomplete/)
+  },
+)
+
+test.each(['panel', 'list'] as const)(
+  'an exported %s has the models that the user has ticked, and names them',
+  async way => {
+    const isModel = (file: string) => file.includes('.moc3') && !file.includes('Crown')
+    expect((await exportFile(way, [])).filter(isModel)).toEqual([])
+    expect(bridge.journal.at(-1)).not.toContain('Models included')
+    expect((await exportFile(way, ['plain'])).some(isModel)).toBe(true)
+    expect(bridge.journal.at(-1)).toMatch(/\nModels included: .*Inky/)
+  },
+)
+
+test('a published preset refers to nothing that stayed', async () => {
+  await exportFile('preset', [])
+  const files = unzipSync(readFileSync(post.file))
+  const read = (name: string) => JSON.parse(strFromU8(files[name] ?? new Uint8Array()))
+  const { assets, livePresets } = read('manifest.json') as PackageManifest
+  const packed = assets.map(({ assetId }) => assetId)
+  expect(livePresets.flatMap(({ dependencies }) => dependencies).filter(id => !packed.includes(id))).toEqual([])
+  const { steps } = read(livePresets[0]?.workflowPath ?? '') as WorkflowScript
+  const { ItemSceneConfigProtocol } = await import('../items/scenes/scene-config.ts')
+  const scenes = steps.filter(({ type }) => type === 'itemScene').map(step => ItemSceneConfigProtocol.fromStep(step))
+  const isValid = { valid: true, reason: '' }
+  expect(scenes.map(ItemSceneConfigProtocol.validateRuntimeConfig)).toEqual([isValid, isValid])
+})
+
+test('the show runs elsewhere without the pages that stayed, and comes back as it was', async () => {
+  await exportFile('panel', [])
+  const taker = await newStreamer()
+  await taker.launcher.panel.importControlPanelShare()
+  const [imported] = taker.launcher.workflows()
+  expect(imported?.steps.map(({ targetId }) => targetId)).toEqual(['Evening', 'Evening', 'Cat', expect.any(String)])
+  expect(await layersShownBy(taker, imported?.steps[0])).toEqual(['hat.png 3', 'Chat 0'])
+  expect(await layersShownBy(taker, imported?.steps[1])).toEqual(['hat.png 7', 'Chat 0'])
+  expect(existsSync(path.join(taker.vts.folders.itemScenes, 'Alerts.itemscene.json'))).toBe(false)
+
+  const { launcher, vts } = giver
+  const scenes = readdirSync(vts.folders.itemScenes)
+  const file = path.join(vts.folders.itemScenes, 'Evening.itemscene.json')
+  writeFileSync(file, readFileSync(file, 'utf8').replace(secrets.key, 'a-new-key'))
+  await switchTo(giver).panel.importControlPanelShare()
+  expect(readdirSync(vts.folders.itemScenes).filter(name => !scenes.includes(name))).toEqual([])
+  // The user's own scene still has their alerts
+  const returned = launcher.workflows().find(({ id }) => id !== show.id)
+  expect(await layersShownBy(giver, returned?.steps[0])).toEqual(['Alerts 0', 'hat.png 3', 'Chat 0'])
+}, 60_000)
+
+/** Plays a step with an item scene, and returns the name and order of each layer in VTube Studio. */
+async function layersShownBy(streamer: Streamer, step: WorkflowStep | undefined): Promise<readonly string[]> {
+  const { panel } = switchTo(streamer)
+  const { stage } = await import('../../../stage/stage.ts')
+  const { refreshSourceBackedItemSceneSteps } = await import('../workflow/run/item-scene-steps.ts')
+  const script = { ...show, steps: step ? [step] : [] }
+  const { steps } = await refreshSourceBackedItemSceneSteps(script, panel)
+  expect(await stage.play({ panel, script, prepare: async () => true, stepsFrom: async () => steps })).toBe('completed')
+  const slot = readFileSync(path.join(streamer.vts.folders.itemScenes, `${sceneSlot.name}.itemscene.json`), 'utf8')
+  return JSON.parse(slot).Items.map(({ ItemName, Order }: typeof hat) => `${ItemName} ${Order}`)
+}

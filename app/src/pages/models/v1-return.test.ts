@@ -1,0 +1,43 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+
+const { bridge } = await vi.hoisted(() => import('../../services/fake-bridge.ts'))
+const user = vi.hoisted(() => ({ answer: undefined as string | undefined }))
+vi.mock('../../components/choice-dialog.ts', () => ({
+  async showChoices() {
+    bridge.journal.push('asked')
+    return user.answer
+  },
+}))
+
+/** Starts the launcher, which keeps only what is stored. */
+async function start() {
+  vi.resetModules()
+  const { forgetResetForV1, noteResetForV1, offerToRestoreAfterV1 } = await import('./v1-return.ts')
+  const restorePreviousModels = async () => {
+    bridge.journal.push('restored')
+    forgetResetForV1()
+  }
+  return { noteResetForV1, offer: () => offerToRestoreAfterV1({ restorePreviousModels }) }
+}
+
+beforeEach(() => bridge.reset())
+
+test.each([
+  ['restore', ['asked', 'restored']],
+  ['keep', ['asked']],
+  // Escape is no answer
+  [undefined, ['asked', 'asked']],
+])('back from the V1 launcher, the user is asked once until they answer: %s', async (answer, expected) => {
+  user.answer = answer
+  const first = await start()
+  await first.offer()
+  first.noteResetForV1()
+  await first.offer()
+  expect(bridge.journal).toEqual([])
+  for (let again = 0; again < 2; again += 1) {
+    const { offer } = await start()
+    await offer()
+    await offer()
+  }
+  expect(bridge.journal).toEqual(expected)
+})

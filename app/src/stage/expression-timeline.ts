@@ -1,0 +1,84 @@
+import type { HotkeyRecord, Panel } from '../pages/control-panel/panel.ts'
+import type { PlayableStep } from '../pages/control-panel/workflow/workflow-records.ts'
+import { strategyFor, targetIdOf } from './strategies.ts'
+
+/** How a step changes the expressions that stay on. Expressions are named by their files. */
+type ExpressionChange =
+  /** Turns all files on, or all off if they are on. Without `canBeOff`, always turns them on. */
+  | { readonly kind: 'switch'; readonly files: readonly string[]; readonly canBeOff: boolean }
+  /** Turns all expressions off. */
+  | { readonly kind: 'clear' }
+  /** Leaves these files on, unless others were on before the move. */
+  | { readonly kind: 'camera'; readonly files: readonly string[] }
+
+/**
+ * Tells which expressions are on at each moment of a timeline. This depends only on the steps, so that a show does the
+ * same each time: no expression is on at the beginning, and each step counts, whether it was played, skipped or refused.
+ */
+export class ExpressionTimeline {
+  readonly #panel: Panel
+  readonly #hotkeys: ReadonlyMap<string, HotkeyRecord>
+  readonly #on = new Set<string>()
+
+  constructor(panel: Panel) {
+    this.#panel = panel
+    this.#hotkeys = new Map(panel.hotkeys.map(hotkey => [hotkey.hotkeyID, hotkey]))
+  }
+
+  /** Applies the next step. Returns whether it turns its expressions on or off; null if it does neither. */
+  apply(step: PlayableStep): 'on' | 'off' | null {
+    const change = this.#changeOf(step)
+    if (change?.kind === 'clear') this.#on.clear()
+    if (change?.kind === 'camera' && this.#on.size === 0) this.#add(change.files)
+    if (change?.kind !== 'switch') return null
+    if (!change.canBeOff || !this.areOn(change.files)) {
+      this.#add(change.files)
+      return 'on'
+    }
+    for (const file of change.files) this.#on.delete(file)
+    return 'off'
+  }
+
+  areOn(files: readonly string[]): boolean {
+    return files.every(file => this.#on.has(file))
+  }
+
+  #add(files: readonly string[]): void {
+    for (const file of files) this.#on.add(file)
+  }
+
+  /** Null for steps that change no expressions of the loaded model, such as those of another model. */
+  #changeOf(step: PlayableStep): ExpressionChange | null {
+    const { moduleId } = step
+    if (moduleId === 'cameras') return this.#cameraChange(step)
+    if (moduleId === 'models')
+      return strategyFor(this.#panel, step)?.action === 'switchModel' ? { kind: 'clear' } : null
+    return moduleId === 'expressions' ? hotkeyChange(this.#hotkeysOf(step)) : null
+  }
+
+  /** Returns the hotkeys of a step. Empty while another model is loaded, and for a folder whose clicks only open it. */
+  #hotkeysOf(step: PlayableStep): readonly HotkeyRecord[] {
+    const id = targetIdOf(step)
+    if (step.type === 'expressionFolder') return this.#panel.getTab('expressions')?.runnableHotkeysOf(id) ?? []
+    const hotkey = this.#hotkeys.get(id)
+    return hotkey ? [hotkey] : []
+  }
+
+  /** A folder plays its cameras one after the other, and the expressions of the first one stay on. */
+  #cameraChange(step: PlayableStep): ExpressionChange {
+    const store = this.#panel.getTab('cameras')?._store
+    const id = targetIdOf(step)
+    const ids = step.type === 'cameraFolder' ? (store?.getMembers(id) ?? []) : [id]
+    const cameras = ids.flatMap(each => store?.getCamera(each) ?? [])
+    const first = cameras.find(({ expressionIds, timeInSeconds }) => expressionIds.length > 0 && timeInSeconds > 0)
+    return { kind: 'camera', files: first?.expressionIds ?? [] }
+  }
+}
+
+function hotkeyChange(hotkeys: readonly HotkeyRecord[]): ExpressionChange | null {
+  if (hotkeys.length === 1 && hotkeys[0]?.type === 'RemoveAllExpressions') return { kind: 'clear' }
+  const staying = hotkeys.filter(({ staysOn }) => staysOn)
+  // Animations and other hotkeys have no state
+  if (!hotkeys.some(({ type }) => type === 'ToggleExpression')) return null
+  return { kind: 'switch', files: staying.map(({ file }) => file), canBeOff: staying.length === hotkeys.length }
+}

@@ -1,0 +1,85 @@
+import { readEach } from '../../platform/read-each.ts'
+import { reasonTextOf, type Text } from '../failures.ts'
+import { fileStamp, stemOf } from '../models/encrypted-models.ts'
+import { warnUser } from '../notices.ts'
+import { installationAt, runningProgram } from '../vts/installation.ts'
+import { findDamage, unreadable } from './damaged-models.ts'
+import { pathsOf } from './projection.ts'
+import type { RuntimeRecord, UnpackedModel } from './record.ts'
+import { saveModelChanges, warnOfDiscarded } from './release.ts'
+import { findLockedFile, isUnpacked, isUsable, removeModel } from './unpacked-model.ts'
+
+/** What a preparation does with the models of a runtime. */
+export interface ModelPlan {
+  readonly kept: readonly UnpackedModel[]
+  /** Model files that have yet to be unpacked. */
+  readonly missing: readonly string[]
+  readonly damaged: RuntimeRecord['damaged']
+  readonly lockedFile: string | null
+}
+
+/** Decides which models to unpack again. Keeps a model as it is when its unpacked files can't be read. */
+export async function planModels(runtime: RuntimeRecord, files: readonly string[]): Promise<ModelPlan> {
+  const { found, refused } = await readEach(files, file => planModel(runtime, file))
+  const unreadableModels = runtime.models.filter(({ name }) => refused.some(({ element }) => stemOf(element) === name))
+  const damaged = found.flatMap(({ file, damageStamp }) => (damageStamp === null ? [] : [[stemOf(file), damageStamp]]))
+  return {
+    kept: [
+      ...(await modelsWithoutFile(runtime, files)),
+      ...found.flatMap(({ unpacked, isKept }) => (unpacked && isKept ? [unpacked] : [])),
+      ...unreadableModels,
+    ],
+    missing: found.filter(({ isKept, damageStamp }) => !isKept && damageStamp === null).map(({ file }) => file),
+    damaged: Object.fromEntries(damaged),
+    lockedFile: found.find(({ lockedFile }) => lockedFile !== null)?.lockedFile ?? null,
+  }
+}
+
+/**
+ * Decides whether to unpack one model again: its model file has changed, or its unpacked configuration is damaged. Keeps
+ * the model if its model file is damaged, or if its unpacked files are in use: it may be on air.
+ */
+async function planModel(runtime: RuntimeRecord, file: string) {
+  const name = stemOf(file)
+  const stamp = await fileStamp(file).catch(() => null)
+  const unpacked = runtime.models.find(model => model.name === name && isUnpacked(pathsOf(runtime, model)))
+  if (unpacked && unpacked.stamp === stamp && (await isUsable(pathsOf(runtime, unpacked)))) {
+    return { file, unpacked, isKept: true, damageStamp: null, lockedFile: null }
+  }
+  const lockedFile = unpacked ? findLockedFile(pathsOf(runtime, unpacked)) : null
+  let damageStamp = stamp === null ? unreadable : runtime.damaged[name] === stamp ? stamp : null
+  if (unpacked && stamp !== null) damageStamp ??= findDamage(file, stamp)
+  const isKept = unpacked !== undefined && (lockedFile !== null || damageStamp !== null)
+  return { file, unpacked, isKept, damageStamp, lockedFile }
+}
+
+/**
+ * Returns unpacked models whose model file was deleted. While VTube Studio runs they are kept, since it may show them.
+ */
+async function modelsWithoutFile(runtime: RuntimeRecord, files: readonly string[]): Promise<UnpackedModel[]> {
+  const names = files.map(stemOf)
+  const found = runtime.models.filter(({ name, stamp }) => !names.includes(name) && stamp !== '')
+  const isRunning = found.length > 0 && (await runningProgram(installationAt(runtime.vtsFolder))) !== null
+  return isRunning ? found : []
+}
+
+/** Saves the changes to the models that aren't kept, and removes these models. Keeps those for which this fails. */
+export async function removeOutdated(runtime: RuntimeRecord, plan: ModelPlan): Promise<ModelPlan> {
+  const outdated = runtime.models.filter(model => !plan.kept.includes(model))
+  const { refused } = await readEach(outdated, async model => {
+    if ((await saveModelChanges(runtime, model)) === 'unusable') warnOfDiscarded([model.name])
+    removeModel(pathsOf(runtime, model))
+  })
+  for (const { element, error } of refused) warnUser(staysOutdated(element.name, reasonTextOf(error)))
+  const stillThere = refused.map(({ element }) => element)
+  const isGone = (file: string) => stillThere.every(({ name }) => name !== stemOf(file))
+  return { ...plan, kept: [...plan.kept, ...stillThere], missing: plan.missing.filter(isGone) }
+}
+
+function staysOutdated(model: string, { zh, en, ja }: Text): Text {
+  return {
+    zh: `${model} 暂时无法更新，仍使用之前的版本。${zh}`,
+    en: `${model} cannot be updated now and stays as it was. ${en}`,
+    ja: `${model} は今は更新できないため、以前のままです。${ja}`,
+  }
+}

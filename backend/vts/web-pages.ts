@@ -1,0 +1,85 @@
+import { isRecord, recordOf, recordsIn, textOf, type UnknownRecord, valuesIn } from '../../shared/records.ts'
+
+/** A page from the web that an item scene shows, such as an alert box. */
+export interface WebPage {
+  readonly name: string
+  /** Often contains a secret key. */
+  readonly address: string
+}
+
+/**
+ * Removes pages from the web from all item scenes in a record, with their bindings and the user's changes to them.
+ * Removes an entry of a list, such as a workflow's step, if its scene shows nothing else. Adds the pages to `found`.
+ */
+export function withoutWebPages(content: unknown, found: WebPage[]): unknown {
+  return withoutLayers(content, pageIdsIn(templatesIn(content)), found)
+}
+
+/** True for a layer of a scene file that shows a page from the web. Files that VTube Studio shows as a page are none. */
+export function isWebPage(layer: unknown): boolean {
+  return isRecord(layer) && layer.IsWeb === true && isWebAddress(layer.WebItemURL)
+}
+
+function isWebAddress(value: unknown): boolean {
+  return /^\s*(?!file:)([a-z][a-z\d+.-]+:|\/\/)/i.test(textOf(value))
+}
+
+/** `ids` are the binding ids of web pages in the scene to which the value belongs. */
+function withoutLayers(value: unknown, ids: ReadonlySet<unknown>, found: WebPage[]): unknown {
+  if (Array.isArray(value)) {
+    return value.flatMap(entry => {
+      const templates = templatesIn(entry)
+      const isGone = isWebPage(entry) || ids.has(recordOf(entry).bindingId) || templates.some(showsOnlyPages)
+      const pages = isGone ? [entry, ...templates.flatMap(layersOf)].filter(isWebPage) : []
+      found.push(...pages.map(pageOf))
+      if (isGone) return []
+      return [withoutLayers(entry, templates.length > 0 ? pageIdsIn(templates) : ids, found)]
+    })
+  }
+  if (!isRecord(value)) return value
+  const members = Object.entries(value).map(([name, member]) => [name, withoutLayers(member, ids, found)])
+  const address = textOf(value.WebItemURL)
+  // A layer that shows a file can still have the address that it showed before
+  const local = address && { WebItemURL: isWebAddress(address) ? '' : withoutParameters(address) }
+  return { ...Object.fromEntries(members), ...local }
+}
+
+/** Removes the parameters from a page's address, since they can contain a key, too. */
+export function withoutParameters(address: string): string {
+  return address.replace(/\?.*|#.*=.*/s, '')
+}
+
+/**
+ * Returns the scene's templates in a record. A step can have several copies. Ignores lists, since each of their entries
+ * has a scene of its own.
+ */
+function templatesIn(value: unknown): readonly UnknownRecord[] {
+  if (!isRecord(value)) return []
+  const isTemplate = Array.isArray(value.bindings) && Array.isArray(recordOf(value.scene).Items)
+  return isTemplate ? [value] : Object.values(value).flatMap(templatesIn)
+}
+
+function layersOf({ scene }: UnknownRecord): readonly unknown[] {
+  return valuesIn(recordOf(scene).Items)
+}
+
+function showsOnlyPages(template: UnknownRecord): boolean {
+  const layers = layersOf(template)
+  return layers.length > 0 && layers.every(isWebPage)
+}
+
+/** Returns the binding ids of web pages. A template has a binding for each layer. */
+function pageIdsIn(templates: readonly UnknownRecord[]): ReadonlySet<unknown> {
+  const ids = templates.flatMap(template => {
+    const layers = layersOf(template)
+    return recordsIn(template.bindings).flatMap(({ bindingId }, index) => (isWebPage(layers[index]) ? [bindingId] : []))
+  })
+  return new Set(ids)
+}
+
+function pageOf(layer: unknown): WebPage {
+  const { ItemName, WebItemURL } = recordOf(layer)
+  const [name, address] = [textOf(ItemName).trim(), textOf(WebItemURL).trim()]
+  const isNamed = name !== '' && !isWebAddress(name)
+  return { name: isNamed || !URL.canParse(address) ? name : new URL(address).hostname, address }
+}
