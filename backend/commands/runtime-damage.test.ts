@@ -187,6 +187,10 @@ test('a reset is not undone by what an earlier drive letter still holds', async 
   await run('prepare-encrypted-runtime')
   writeFileSync(noteOf('Yuzu'), 'mine')
   await endLockHolder(driveLock('O'))
+  // The record can't be read while the models start on another letter
+  const giveBack = refuse(path.join(state, 'runtime', 'O'))
+  await run('prepare-encrypted-runtime', '--mount', 'Q')
+  giveBack()
   expect(await run('reset', '--mount', 'Q')).toMatchObject({ success: true, recovery_backup: expect.any(String) })
   await run('prepare-encrypted-runtime', '--mount', 'Q')
   expect(existsSync(noteOf('Yuzu'))).toBe(false)

@@ -3,13 +3,15 @@ import path from 'node:path'
 import { backendStateFolder } from '../../platform/folders.ts'
 import { unlessLocked } from '../../platform/shared-file.ts'
 import { delay } from '../../shared/async/time-limit.ts'
+import { productNames } from '../../shared/product-names.ts'
 import { isRecord, textOf, type UnknownRecord } from '../../shared/records.ts'
 import { changeStateFile, readStateFile } from '../state-file.ts'
 import type { Connection } from './connection.ts'
 import { VtsRefusal } from './errors.ts'
 
-/** What VTube Studio shows when it asks the user, and in its list of plugins. */
-const plugin = { pluginName: 'Vessarine', pluginDeveloper: 'Tavrin' }
+const pluginDeveloper = 'Tavrin'
+/** Name in permissions that were stored without one. VTube Studio accepts a token only with the name that got it. */
+const firstPluginName = 'Vessarine'
 
 /** Milliseconds for VTube Studio's answer: when busy, it can take more than 20 s. */
 const checkTimeoutMs = 60_000
@@ -19,7 +21,8 @@ const questionTimeoutMs = 24 * 60 * 60_000
  * Permissions are stored by folder, since each VTube Studio installation has its own list of plugins. `withdrawn`: the
  * user has removed the launcher from that list.
  */
-type Permission = { readonly token: string } | { readonly refused: true; readonly withdrawn?: true }
+type Permission =
+  { readonly token: string; readonly pluginName: string } | { readonly refused: true; readonly withdrawn?: true }
 
 /**
  * Signs in with the stored token, which VTube Studio must accept within `timeoutMs` milliseconds. Without a token the
@@ -38,7 +41,7 @@ export async function signIn(
     if (stored && 'refused' in stored) return false
     if (stored && stored.token !== tried) {
       tried = stored.token
-      if (await isAccepted(connection, tried, timeoutMs)) return true
+      if (await isAccepted(connection, stored, timeoutMs)) return true
       await noteWithdrawal(folder, tried)
       continue
     }
@@ -99,16 +102,23 @@ export async function forgetRefusal(folder: string): Promise<void> {
   await changeAll(all => Object.fromEntries(Object.entries(all).filter(entry => !isOver(entry))))
 }
 
-async function isAccepted(connection: Connection, authenticationToken: string, timeoutMs: number): Promise<boolean> {
-  const data = { ...plugin, authenticationToken }
+async function isAccepted(
+  connection: Connection,
+  { token, pluginName }: { readonly token: string; readonly pluginName: string },
+  timeoutMs: number,
+): Promise<boolean> {
+  const data = { pluginName, pluginDeveloper, authenticationToken: token }
   return (await connection.request('AuthenticationRequest', data, timeoutMs)).authenticated
 }
 
 /** `elsewhere`: another process of the launcher is already asking the user, and will store the answer. */
 async function askUser(connection: Connection): Promise<Permission | 'elsewhere'> {
+  // VTube Studio shows this name in its question and in its list of plugins
+  const pluginName = productNames[process.env.LAUNCHER_EDITION === 'cn' ? 'cn' : 'global']
   try {
+    const plugin = { pluginName, pluginDeveloper }
     const answer = await connection.request('AuthenticationTokenRequest', plugin, questionTimeoutMs)
-    return { token: answer.authenticationToken }
+    return { token: answer.authenticationToken, pluginName }
   } catch (error) {
     if (error instanceof VtsRefusal && error.errorID === 50) return { refused: true }
     if (error instanceof VtsRefusal && error.errorID === 51) return 'elsewhere'
@@ -124,7 +134,8 @@ async function readPermission(folder: string): Promise<Permission | null> {
   const stored = all[keyOf(folder)] ?? all['']
   if (!isRecord(stored)) return null
   if (stored.refused === true) return { refused: true, ...(stored.withdrawn === true ? { withdrawn: true } : {}) }
-  return textOf(stored.token) === '' ? null : { token: textOf(stored.token) }
+  const { token, pluginName } = stored
+  return textOf(token) === '' ? null : { token: textOf(token), pluginName: textOf(pluginName) || firstPluginName }
 }
 
 async function readAll(): Promise<UnknownRecord> {

@@ -4,6 +4,7 @@ import { backendStateFolder } from '../../platform/folders.ts'
 import { withFileLock } from '../../platform/shared-file.ts'
 import { delay } from '../../shared/async/time-limit.ts'
 import { type SimulatedVts, startSimulatedVts } from '../../simulators/vts/index.ts'
+import { connectPlugin } from '../../simulators/vts/test-plugin.ts'
 import { writeStateFile } from '../state-file.ts'
 import { hotkeysOfModel } from './current-model.ts'
 import { ConnectionLost, VtsRefusal } from './errors.ts'
@@ -41,6 +42,21 @@ function openSession(): LiveSession {
 test('the user is asked once; later sessions sign in with the stored permission', async () => {
   for (let count = 0; count < 3; count += 1) expect(await openSession().connected(3000)).toBe(true)
   expect(vts.questions()).toHaveLength(1)
+})
+
+test('VTube Studio asks with the name of the program, and accepts permissions that an earlier name got', async () => {
+  const earlier = { pluginName: 'Vessarine', pluginDeveloper: 'Tavrin' }
+  const plugin = await connectPlugin(vts.port)
+  const { authenticationToken: token } = await plugin.ask('AuthenticationTokenRequest', earlier)
+  await writeStateFile('vts_permissions.json', { [vts.folder.toLowerCase()]: { token } })
+  expect(await openSession().connected(3000)).toBe(true)
+  expect(vts.questions()).toMatchObject([earlier])
+
+  await writeStateFile('vts_permissions.json', {})
+  expect(await openSession().connected(3000)).toBe(true)
+  expect(await openSession().connected(3000)).toBe(true)
+  expect(vts.questions()).toMatchObject([earlier, { pluginName: 'Quorel Launcher' }])
+  await plugin.close()
 })
 
 test('after a refusal the user is not asked again until the next start from the launcher', async () => {

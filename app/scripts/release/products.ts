@@ -1,3 +1,4 @@
+import { productNames } from '../../../shared/product-names.ts'
 import type { Edition } from '../build-page.ts'
 
 export interface Product {
@@ -12,13 +13,13 @@ export interface Product {
 export const products: Readonly<Record<Edition, Product>> = {
   cn: {
     edition: 'cn',
-    productName: 'Tavrin启动器',
+    productName: productNames.cn,
     appId: 'app.tavrin.launcher',
     launcherKey: String.raw`SOFTWARE\Tavrin\Vessarine`,
   },
   global: {
     edition: 'global',
-    productName: 'Quorel Launcher',
+    productName: productNames.global,
     appId: 'app.quorel.launcher',
     launcherKey: String.raw`SOFTWARE\Tavrin\QuorelLauncher`,
   },

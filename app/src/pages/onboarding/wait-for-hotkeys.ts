@@ -1,4 +1,5 @@
 import { delay } from '../../../../shared/async/time-limit.ts'
+import { isLauncherHotkeyID } from '../../../../shared/launcher-hotkeys.ts'
 import type { HotkeyList } from '../../../bridge/control-panel.ts'
 import { apiService } from '../../services/api-service.ts'
 
@@ -10,7 +11,7 @@ const pauseMs = 1000
 const emptyReadsMs = 6000
 const emptyReads = 2
 
-/** Returns the hotkeys of a model that was just loaded. Null when VTube Studio doesn't answer in time. */
+/** Returns the model's own hotkeys after it was loaded, without those that the launcher has added. Null when VTube Studio doesn't answer in time. */
 export async function waitForExpressionHotkeys(timeoutMs = 30_000): Promise<HotkeyList | null> {
   const deadline = Date.now() + timeoutMs
   let last: HotkeyList | null = null
@@ -31,7 +32,8 @@ export async function waitForExpressionHotkeys(timeoutMs = 30_000): Promise<Hotk
 async function readHotkeys(): Promise<HotkeyList | null> {
   try {
     const answer = await apiService.cpGetHotkeys()
-    return answer.success && Array.isArray(answer.hotkeys) ? answer : null
+    if (!answer.success || !Array.isArray(answer.hotkeys)) return null
+    return { ...answer, hotkeys: answer.hotkeys.filter(({ hotkeyID }) => !isLauncherHotkeyID(hotkeyID)) }
   } catch (error) {
     console.warn('[GlobalOnboarding] waiting for hotkeys failed:', error)
     return null

@@ -41,7 +41,11 @@ beforeEach(async () => {
     cpModelStyleLayerSync: active,
     cpModelStyleReapply: active,
   })
-  tab = new CPModelStylesTab({ _currentModelId: 'ink', currentTab: 'modelStyles' } as Panel)
+  tab = new CPModelStylesTab({
+    _currentModelId: 'ink',
+    currentTab: 'modelStyles',
+    getTab: () => undefined,
+  } as unknown as Panel)
   await tab.refreshCatalog()
   bridge.calls = []
 })

@@ -135,8 +135,12 @@ export class CPModelStylesTab extends CPTabBase {
 
   async #readStatus(): Promise<void> {
     if (document.hidden) return
-    const answer = await apiService.cpModelStyleStatus()
+    const [answer] = await Promise.all([apiService.cpModelStyleStatus(), this.#overlay?.follow()])
     if (answer.success) this.#sync.showStatus(answer)
+  }
+
+  get #overlay() {
+    return this.cp.getTab('postfx')?._coPanel
   }
 
   override handleClick({ target }: MouseEvent): boolean {
@@ -271,11 +275,14 @@ export class CPModelStylesTab extends CPTabBase {
 
   #cards({ model, groups }: ArtMeshGroupCatalog): readonly StyleCard[] {
     const onAir = new Set(this.#record.snapshot().groups.map(({ stateKey }) => stateKey))
+    const isLit = this.#overlay?.isLit === true
     return groups.map(group => {
       const key = groupKeyOf(group)
       const isReady = group.available && onAir.has(`${model.id}:${key}`)
       const setting = this.#record.settingOf(model.id, key) ?? unchanged
-      return { group, setting, resourceID: isReady ? groupResourceID(model.id, key) : null }
+      const { enabled, color, excludeSceneLighting } = setting
+      const isCovered = isLit && enabled && color !== '#ffffff' && !excludeSceneLighting
+      return { group, setting, isCovered, resourceID: isReady ? groupResourceID(model.id, key) : null }
     })
   }
 

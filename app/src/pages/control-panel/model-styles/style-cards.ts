@@ -11,6 +11,8 @@ import { CP_MODEL_STYLE_FREE_PALETTE } from './style-tables.ts'
 export interface StyleCard {
   readonly group: StyleCatalogGroup
   readonly setting: StyleLook
+  /** True while viewers see the light of a colour overlay in place of the group's colour. */
+  readonly isCovered: boolean
   /** Null while no workflow can use the group. */
   readonly resourceID: string | null
 }
@@ -33,15 +35,18 @@ export function styleCard(card: StyleCard): TemplateResult {
       </div>
       <label class="cp-style-enable" data-cp-interactive="1">${i18n.t('cp.modelStyles.enable')}<input class="switch"
         type="checkbox" role="switch" data-style-control="enabled" .checked=${live(setting.enabled)} ?disabled=${!group.available} /></label>
-      ${issueOf(group)}${controls(card)}${artMeshes(group)}
+      ${issueOf(card)}${controls(card)}${artMeshes(group)}
     </article>
   `
 }
 
-function issueOf({ duplicateName, available }: StyleCatalogGroup): TemplateResult | typeof nothing {
-  if (!duplicateName && available) return nothing
-  const text = duplicateName ? 'cp.modelStyles.duplicateName' : 'cp.modelStyles.missingMeshes'
-  return html`<p class="cp-style-issue">${icon('triangle-alert', '⚠️')}${i18n.t(text)}</p>`
+function issueOf({ group, isCovered }: StyleCard): TemplateResult | typeof nothing {
+  const text = group.duplicateName
+    ? 'cp.modelStyles.duplicateName'
+    : group.available
+      ? isCovered && 'cp.modelStyles.covered'
+      : 'cp.modelStyles.missingMeshes'
+  return text ? html`<p class="cp-style-issue">${icon('triangle-alert', '⚠️')}${i18n.t(text)}</p>` : nothing
 }
 
 function controls({ group, setting }: StyleCard): TemplateResult {

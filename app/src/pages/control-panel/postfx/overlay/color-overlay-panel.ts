@@ -40,6 +40,8 @@ export type ColorOverlayTriggerResult = ShownOverlay | FailedOverlay
 export class CPColorOverlayPanel {
   readonly #cp: Panel
   readonly #onChange: () => void
+  /** Whether VTube Studio showed an overlay when it was last asked. */
+  isLit = false
   readonly #store = coLightStore
   readonly #queue = new ExclusiveGate()
   readonly #statusReads = new Generation()
@@ -78,11 +80,18 @@ export class CPColorOverlayPanel {
     const isOff = !overlay.active || shown?.id === offPresetId
     this.#store.setActivePresetId(isOff ? offPresetId : (shown?.id ?? null))
     this.#onChange()
-    void updateSceneLighting(!isOff, `color-overlay-refresh-${isOff ? 'off' : 'on'}`)
+    void this.#noteLighting(!isOff, `color-overlay-refresh-${isOff ? 'off' : 'on'}`)
+  }
+
+  /** Tells the live bridge whether an overlay is active. It adjusts the model's own colours to the light. */
+  #noteLighting(sceneLightingActive: boolean, reason: string, force = false): Promise<Answer> {
+    this.isLit = sceneLightingActive
+    return apiService.cpModelStyleReapply({ reason, sceneLightingActive, force })
   }
 
   onVtsLost(): void {
     this.#statusReads.cancel()
+    this.isLit = false
     this.#store.setActivePresetId(null)
     this.#onChange()
   }
@@ -135,7 +144,7 @@ export class CPColorOverlayPanel {
     this.#store.setActivePresetId(presetId)
     this.#store.setNeedsReload(false)
     this.#onChange()
-    await updateSceneLighting(preset.on, 'color-overlay-workflow-confirmed', true)
+    await this.#noteLighting(preset.on, 'color-overlay-workflow-confirmed', true)
     return outcome
   }
 
@@ -292,9 +301,4 @@ export class CPColorOverlayPanel {
 
 function failed(code: string, error: string): FailedOverlay {
   return { success: false, confirmed: false, code, error }
-}
-
-/** Tells the live bridge whether an overlay is active. It adjusts the model's own colours to the light. */
-function updateSceneLighting(sceneLightingActive: boolean, reason: string, force = false): Promise<Answer> {
-  return apiService.cpModelStyleReapply({ reason, sceneLightingActive, force })
 }
