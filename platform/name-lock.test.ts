@@ -1,7 +1,8 @@
-import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process'
+import type { ChildProcessWithoutNullStreams } from 'node:child_process'
 import { once } from 'node:events'
 import { connect } from 'node:net'
 import { afterEach, expect, test } from 'vitest'
+import { startLockProcess } from './fixtures/lock-process.ts'
 import { acquireNameLock, callLockHolder, lockHolder } from './name-lock.ts'
 
 const name = `name-lock-test-${process.pid}`
@@ -11,8 +12,7 @@ afterEach(() => {
 })
 
 test('a name belongs to one process, until that has ended', async () => {
-  const child = hold()
-  await once(child.stdout, 'data')
+  const child = await hold()
   expect(await acquireNameLock(name)).toBeNull()
   expect(await lockHolder(name)).toMatchObject({ pid: child.pid })
   expect(await callLockHolder(name, 1000)).toBe('answered')
@@ -38,15 +38,14 @@ test('a released name is free at once, even if a process is still connected to i
 })
 
 test.skipIf(process.getuid?.() !== 0)('a holder of another user is none of ours', async () => {
-  await once(hold({ uid: 65_534 }).stdout, 'data')
+  await hold({ asOtherUser: true })
   expect(await acquireNameLock(name)).toBeNull()
   expect(await lockHolder(name)).toBeNull()
 })
 
-function hold(as: { readonly uid?: number } = {}): ChildProcessWithoutNullStreams {
-  const module = JSON.stringify(new URL('./name-lock.ts', import.meta.url).href)
-  const script = `await (await import(${module})).acquireNameLock('${name}'); console.log(); setInterval(() => {}, 1000)`
-  const child = spawn(process.execPath, ['--input-type=module', '-e', script], as)
+async function hold(options = {}): Promise<ChildProcessWithoutNullStreams> {
+  const module = new URL('./name-lock.ts', import.meta.url)
+  const child = await startLockProcess(module, `acquireNameLock('${name}')`, options)
   children.push(child)
   return child
 }

@@ -1,4 +1,13 @@
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
@@ -77,6 +86,20 @@ test('saved changes that cannot be opened keep only their model from starting, a
   refused.clear()
   await run('prepare-encrypted-runtime')
   expect(noteOf('Yuzu')).toBe('mine')
+})
+
+test('a model whose changes cannot be saved now stays as it is although it has a new version', async () => {
+  await changeNote('Yuzu', 'mine')
+  await run('stop')
+  await changeNote('Yuzu', 'newer')
+  refused.add(path.join(state, 'encrypted_cache', 'Yuzu.cache'))
+  utimesSync(path.join(vts.folder, 'Yuzu.dat'), new Date(), new Date())
+  expect((await run('prepare-encrypted-runtime')).models).toContain('Yuzu')
+  expect(takeWarnings().warning_en).toMatch(/^Yuzu cannot be updated now/)
+  expect(noteOf('Yuzu')).toBe('newer')
+  refused.clear()
+  await run('prepare-encrypted-runtime')
+  expect(noteOf('Yuzu')).toBe('newer')
 })
 
 test.each([

@@ -558,6 +558,7 @@ test.each<{ readonly reset: readonly [CommandName, ...string[]]; readonly isUsed
 })
 
 test('when another model was changed since a reset, all go back, and forward again', async () => {
+  await useLooks({ Mochi: 'green' })
   await useLooks({ Mochi: 'blue', Yuzu: 'blue' })
   await run('reset-model', '--model', 'Mochi')
   await useLooks({ Yuzu: 'spoilt' })

@@ -1,9 +1,8 @@
-import { spawn } from 'node:child_process'
-import { once } from 'node:events'
 import { chmod, mkdtemp, rm } from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import { startLockProcess } from '../fixtures/lock-process.ts'
 import { startAsUser } from './administrator.ts'
 import { acquireInstanceLock } from './instance-lock.ts'
 
@@ -49,11 +48,9 @@ it('gives the lock to one of several that start together', async () => {
 
 it.skipIf(process.getuid?.() !== 0)('says why it cannot start when another user holds its place', async () => {
   await chmod(folder, 0o755)
-  const module = JSON.stringify(new URL('./instance-lock.ts', import.meta.url).href)
-  const script = `await (await import(${module})).acquireInstanceLock(process.argv[1]); console.log()
-    setInterval(() => {}, 1000)`
-  const stranger = spawn(process.execPath, ['--input-type=module', '-e', script, folder], { uid: 65_534 })
-  await once(stranger.stdout, 'data')
+  const module = new URL('./instance-lock.ts', import.meta.url)
+  const call = `acquireInstanceLock(${JSON.stringify(folder)})`
+  const stranger = await startLockProcess(module, call, { asOtherUser: true })
   await expect(acquireInstanceLock(folder, () => {})).rejects.toThrow('another user')
   stranger.kill()
 })
