@@ -255,12 +255,13 @@ describe('the global edition', () => {
         button.addEventListener('click', () => (presses += 1))
         const click = detail => button.dispatchEvent(new MouseEvent('click', { bubbles: true, detail }))
         click(1)
-        if (${pause} > 0) await new Promise(resolve => setTimeout(resolve, ${pause}))
+        await new Promise(resolve => setTimeout(resolve, ${pause}))
         click(2)
         button.remove()
         return presses
       })()`)
-    expect([await presses(0), await presses(350)]).toEqual([1, 2])
+    // Two clicks at the very same time would count as one click on a label and its field
+    expect([await presses(10), await presses(350)]).toEqual([1, 2])
   })
 
   test('a dialog that opens during a long operation waits below until that has ended', async () => {

@@ -48,7 +48,7 @@ test.each([
   // Two hotkeys of one expression
   ['smile, smile-too', 'on off'],
   // An expression that ends by itself comes each time, an animation has no state
-  ['gasp, gasp, wave', 'on on -'],
+  ['gasp, gasp, wave', 'briefly briefly -'],
   ['smile, none, smile', 'on - on'],
   // The hotkey belongs to a model that isn't loaded
   ['smile, fox-ears, smile', 'on - off'],

@@ -25,15 +25,18 @@ export class ExpressionTimeline {
     this.#hotkeys = new Map(panel.hotkeys.map(hotkey => [hotkey.hotkeyID, hotkey]))
   }
 
-  /** Applies the next step. Returns whether it turns its expressions on or off; null if it does neither. */
-  apply(step: PlayableStep): 'on' | 'off' | null {
+  /**
+   * Applies the next step. Returns whether it turns its expressions on or off; null if it does neither. `briefly`: they
+   * come on and end by themselves.
+   */
+  apply(step: PlayableStep): 'on' | 'off' | 'briefly' | null {
     const change = this.#changeOf(step)
     if (change?.kind === 'clear') this.#on.clear()
     if (change?.kind === 'camera' && this.#on.size === 0) this.#add(change.files)
     if (change?.kind !== 'switch') return null
     if (!change.canBeOff || !this.areOn(change.files)) {
       this.#add(change.files)
-      return 'on'
+      return change.files.length > 0 ? 'on' : 'briefly'
     }
     for (const file of change.files) this.#on.delete(file)
     return 'off'

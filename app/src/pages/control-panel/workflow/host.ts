@@ -113,6 +113,8 @@ export interface StepDisplay {
   readonly name: string
   readonly icon: string
   readonly color: string
+  /** Name of the step's module, or how the step changes its expressions, such as "on". */
+  readonly kind: string
   /** True when the step's target no longer exists. */
   readonly missing: boolean
   /** True when the model must be reloaded before the step can run. */

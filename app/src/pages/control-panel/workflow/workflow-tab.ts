@@ -220,7 +220,9 @@ export class CPWorkflowTab extends CPTabBase implements WorkflowHost {
   }
 
   _resolveStepDisplay(step: WorkflowStep): StepDisplay {
-    return workflowGetStepDisplay(step, this._activeModule, this.#display.resources)
+    const { resources } = this.#display
+    const display = workflowGetStepDisplay(step, this._activeModule, resources)
+    return { ...display, kind: resources.expressionChange(step.id) || display.kind }
   }
 
   _stepHasFixedDuration(step: WorkflowStep): boolean {

@@ -2,7 +2,8 @@ import { isNotLoaded } from '../../../../stage/strategies.ts'
 import type { Panel } from '../../panel.ts'
 import type { WorkflowCatalog } from '../catalog.ts'
 import { loadsOtherModel } from '../reload/steps-needing-reload.ts'
-import type { WorkflowStep } from '../workflow-records.ts'
+import type { WorkflowScript } from '../workflow-records.ts'
+import { changesText, expressionChanges } from './expression-changes.ts'
 
 interface KnownResource {
   readonly name: string
@@ -10,7 +11,7 @@ interface KnownResource {
 }
 
 /**
- * Caches the resources of the other tabs until the workflow tab is drawn again. Clips are drawn with each frame of a
+ * Caches what the steps' targets are and do until the workflow tab is drawn again. Clips are drawn with each frame of a
  * drag, and searching a thousand cards for each clip would take too long.
  */
 export class CatalogSnapshot {
@@ -18,6 +19,10 @@ export class CatalogSnapshot {
   readonly #panel: Panel
   readonly #modules = new Map<string, Map<string, KnownResource | null>>()
   #loadsOtherModel = false
+  #script: WorkflowScript | null = null
+  #changes: ReturnType<typeof expressionChanges> | null = null
+  /** The list that `#changes` was calculated from. */
+  #hotkeys: Panel['hotkeys'] = []
 
   constructor(panel: Panel, catalog: WorkflowCatalog) {
     this.#panel = panel
@@ -42,6 +47,17 @@ export class CatalogSnapshot {
     return !isNotLoaded(this.#panel, moduleId)
   }
 
+  /** Returns whether the step turns its expressions on or off, such as "on, off". Empty if it does neither. */
+  expressionChange(stepId: string): string {
+    const { hotkeys } = this.#panel
+    if (!this.#script) return ''
+    if (!this.#changes || this.#hotkeys !== hotkeys) {
+      this.#hotkeys = hotkeys
+      this.#changes = expressionChanges(this.#panel, this.#script)
+    }
+    return changesText(this.#changes.get(stepId) ?? [])
+  }
+
   #loadModule(moduleId: string): Map<string, KnownResource | null> {
     const listed = this.#catalog.getTab(moduleId)?.listWorkflowResources() ?? []
     const known = new Map<string, KnownResource | null>(
@@ -51,9 +67,11 @@ export class CatalogSnapshot {
     return known
   }
 
-  /** Clears the cache. `steps`: the steps that are drawn next. */
-  reset(steps: readonly WorkflowStep[]): void {
+  /** Clears the cache. `script`: the workflow that is drawn next. */
+  reset(script: WorkflowScript): void {
     this.#modules.clear()
-    this.#loadsOtherModel = loadsOtherModel(this.#panel, steps)
+    this.#script = script
+    this.#changes = null
+    this.#loadsOtherModel = loadsOtherModel(this.#panel, script.steps)
   }
 }

@@ -62,6 +62,7 @@ export function workflowGetStepDisplay(
     name: shownName(type, name),
     icon: stored.icon === defaultStyle.icon ? defaults.icon : stored.icon,
     color: stored.color === defaultStyle.color ? defaults.color : stored.color,
+    kind: workflowModuleLabel(step.moduleId, filledText(step.moduleLabel, step.moduleId)),
     missing,
     needsReload: !missing && (step.requireReload || resource?.requiresReload === true),
   }

@@ -1,7 +1,7 @@
 import { html, type TemplateResult } from 'lit-html'
 import { classMap } from 'lit-html/directives/class-map.js'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { filledText, isRecord } from '../../../../../../shared/records.ts'
+import { isRecord } from '../../../../../../shared/records.ts'
 import { emptyState } from '../../../../components/empty-state.ts'
 import { icon } from '../../../../components/icon.ts'
 import { i18n } from '../../../../services/i18n.ts'
@@ -11,7 +11,7 @@ import type { StepDisplay, WorkflowHost } from '../host.ts'
 import { type StepSize, workflowEstimateStepSize } from '../step-size.ts'
 import { formatMs, stepLength } from '../timeline-model.ts'
 import type { WorkflowScript, WorkflowStep } from '../workflow-records.ts'
-import { moduleIcon, skipReasonOf, workflowModuleLabel } from './step-display.ts'
+import { moduleIcon, skipReasonOf } from './step-display.ts'
 
 /** Pixels from one row to the next, as `workflow.css` lays them out. */
 export const rowPitch = 70
@@ -56,11 +56,10 @@ export interface RowState {
 export function workflowBuildStepPreview(
   step: WorkflowStep,
   { laneClass = 'size-sm' }: Partial<StepSize>,
-  { name, icon: glyph, color, missing, needsReload }: StepDisplay,
+  { name, icon: glyph, color, kind, missing, needsReload }: StepDisplay,
   { position, isSelected, isRunning, isEdited }: RowState,
 ): TemplateResult {
   const state = missing ? 'missing' : needsReload ? 'needs-reload' : 'ready'
-  const module = workflowModuleLabel(step.moduleId, filledText(step.moduleLabel, step.moduleId))
   const skipReason = skipReasonOf(step)
   const note = missing ? skipReason.sentence : needsReload ? 'workflow.needsReloadBeforeRun' : 'workflow.readyToRun'
   const classes = {
@@ -79,7 +78,7 @@ export function workflowBuildStepPreview(
       <div class="cp-wf-row-lead"><span class="cp-wf-row-number">${position}</span>${moduleIcon(step.moduleId, glyph)}</div>
       <div class="cp-wf-row-title">
         <div class="cp-wf-clip-name" title=${name}><span>${name}</span></div>
-        <div class="cp-wf-clip-module">${missing ? `${module} · ${i18n.t(skipReason.name)}` : module}</div>
+        <div class="cp-wf-clip-module">${missing ? `${kind} · ${i18n.t(skipReason.name)}` : kind}</div>
       </div>
       <div class="cp-wf-row-times">
         <span>${timingOf(step)}</span>

@@ -145,7 +145,7 @@ export class WorkflowTabDisplay {
     if (!this.#container) return
     const tab = this.#tab
     const script = tab._ensureActiveScript()
-    this.resources.reset(script.steps)
+    this.resources.reset(script)
     repairWorkflowAudios(tab, script)
     this.drawFrame()
     scroll?.()
