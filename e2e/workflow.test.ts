@@ -43,6 +43,17 @@ test('a new user finds a show without missing assets, and one click plays it', a
   expect(
     await page(`parseFloat(getComputedStyle(document.querySelector('.cp-wf-playhead')).translate)`),
   ).toBeGreaterThan(400)
+  // Also with another workflow open, and from other tabs, the user sees what plays
+  const playing = () =>
+    page(
+      `[...document.querySelectorAll('.cp-wf-script-item.is-running, .cp-tab.is-running')].map(({ innerText }) => innerText.split('\\n')[0])`,
+    )
+  const shows = `controlPanelPage.getTab('workflow')`
+  await page(`${shows}._openScript(${shows}.store.createScript('Later').id)`)
+  expect(await playing()).toEqual(['Workflows', 'Summer evening'])
+  expect(await page(`document.querySelector('.cp-wf-run').title`)).toBe('Stop · Summer evening')
+  await page(`${shows}.store.deleteScript(${shows}._currentScript().id)`)
+  await page(`${shows}._openScript(${shows}.store.getActiveScriptId())`)
   // A show displays messages only for failures
   expect(await page(`[...document.querySelectorAll('.toast')].map(toast => toast.textContent)`)).toEqual([])
   await press(' ')

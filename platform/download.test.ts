@@ -1,9 +1,10 @@
-import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { mkdtemp, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { createServer, type RequestListener } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import os from 'node:os'
 import path from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
+import { delay } from '../shared/async/time-limit.ts'
 import { type DownloadRules, downloadFile } from './download.ts'
 
 const rules: DownloadRules = {
@@ -106,6 +107,20 @@ test.each([
   await downloadFile(file, address, { ...rules, timeoutMs: 5000, hasAlternatives: etags[0] !== '' })
   expect([await readFile(file, 'utf8'), asked]).toEqual(['installer', ranges])
   expect(await readdir(folder)).toEqual(['setup.exe'])
+})
+
+test('a long download keeps its connection while data arrives', async () => {
+  let connections = 0
+  const { address, file } = await serve(async (_, response) => {
+    connections += 1
+    for (let part = 0; part < 15; part += 1) {
+      response.write(Buffer.alloc(32 * 1024))
+      await delay(50)
+    }
+    response.end()
+  })
+  await downloadFile(file, address, { ...rules, timeoutMs: 1000 })
+  expect([connections, (await stat(file)).size]).toEqual([1, 15 * 32 * 1024])
 })
 
 test('a download of a new file never replaces another one', async () => {

@@ -16,6 +16,8 @@ export interface LauncherEvents {
   readonly 'vts-change': VtsChange
   /** VTube Studio shows another background. The value is its file name without the extension. */
   readonly 'background-change': string
+  /** An item was loaded, removed, pinned or locked in VTube Studio, also by the launcher. Listeners ask for the details. */
+  readonly 'items-change': null
 }
 
 /** Sent when VTube Studio starts or ends, and when it loads or unloads a model. Listeners ask for the details. */

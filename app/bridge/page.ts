@@ -26,6 +26,7 @@ const listeners: { readonly [Name in keyof LauncherEvents]: Map<number, Listener
   'web-view': new Map(),
   'vts-change': new Map(),
   'background-change': new Map(),
+  'items-change': new Map(),
 }
 let nextId = 1
 
@@ -132,6 +133,9 @@ function listenerOperations() {
     },
     onBackgroundChange: (listener: Listener) => {
       add('background-change', listener)
+    },
+    onItemsChange: (listener: Listener) => {
+      add('items-change', listener)
     },
     onV1DownloadProgress: (listener: Listener) => {
       const handle = add('v1-download-progress', listener)

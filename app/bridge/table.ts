@@ -47,6 +47,7 @@ export interface Listeners {
   onWebView(listener: (news: LauncherEvents['web-view']) => void): void
   onVtsChange(listener: (change: LauncherEvents['vts-change']) => void): void
   onBackgroundChange(listener: (name: LauncherEvents['background-change']) => void): void
+  onItemsChange(listener: () => void): void
   /** Returns a function that removes the listener. */
   onV1DownloadProgress(listener: (progress: LauncherEvents['v1-download-progress']) => void): () => void
 }

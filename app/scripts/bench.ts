@@ -14,6 +14,7 @@ import { measureCatalogue } from './bench/model-scan.ts'
 import { measurePanel } from './bench/panel.ts'
 import { measureSaving } from './bench/saving.ts'
 import { measureTabs } from './bench/tabs.ts'
+import { measureVirusScanner } from './bench/virus-scanner.ts'
 import { measureWorkflow } from './bench/workflow.ts'
 
 /**
@@ -23,6 +24,7 @@ import { measureWorkflow } from './bench/workflow.ts'
 const measurements: Readonly<Record<string, () => Promise<readonly Comparison[]>>> = {
   start: measureFirstPaint,
   launch: measureLaunch,
+  scanner: measureVirusScanner,
   live: measureLiveRequests,
   panel: measurePanel,
   cards: measureCards,

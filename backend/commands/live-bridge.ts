@@ -165,6 +165,9 @@ export class LiveBridge {
     session.onLost(() => notify(false))
     session.on('ModelLoadedEvent', () => notify(true))
     session.on('BackgroundChangedEvent', ({ backgroundName: name }) => this.#write({ type: 'background', name }))
+    session.on('ItemEvent', ({ itemEventType }) => {
+      if (!/clicked$/i.test(itemEventType)) this.#write({ type: 'items' })
+    })
     session.onConnected(() => {
       installation().then(
         vtsInstallation => returnMissingModel(session, vtsInstallation, log),

@@ -17,7 +17,7 @@ import {
 import os from 'node:os'
 import path from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { driveExists, driveRoot } from '../../platform/drives.ts'
 import { readRegistryText, writeRegistryText } from '../../platform/registry.ts'
 import { startupFile } from '../../platform/startup-entry.ts'
@@ -357,8 +357,11 @@ test('an uninstaller removes the entries of its own program and of one that is g
 })
 
 test('Windows does not take away what the user has started otherwise in the meantime', async () => {
+  // The launcher names itself, so that a watchdog guards what it has started
+  vi.stubEnv('LAUNCHER_PROCESS', String(process.pid))
   await run('runtime-register-autostart')
   await run('launch-all', '--use_slow_mode')
+  vi.unstubAllEnvs()
   await endOf(start('runtime-autostart', '--hidden'))
   expect(await run('check-slow-mode')).toMatchObject({ enabled: true })
   await run('runtime-unregister-autostart')

@@ -1,5 +1,5 @@
 import { readEach } from '../../platform/read-each.ts'
-import { reasonTextOf } from '../failures.ts'
+import { ActionFailure, reasonTextOf } from '../failures.ts'
 import { VtsFolderMissing } from '../models/vts-folder.ts'
 import { warnUser } from '../notices.ts'
 import { installationAt, runningProgram } from '../vts/installation.ts'
@@ -28,8 +28,10 @@ export async function openRuntime(request: PrepareRequest): Promise<RuntimeRecor
       isSameFolder && runtime.letter === letter && (runtime.mode === mode || (await isUsedByVts(runtime)))
     const isForeign = !isSameFolder && runtime.letter === letter
     if (isForeign && (await isUsedByVts(runtime))) throw driveFailure('used_by_other_vts', letter)
+    const isInTheWay = !isReusable && (isSameFolder || runtime.letter === letter)
+    if (isInTheWay && resident && (await isUsersOwn(runtime))) throw new ActionFailure('Another runtime is in use')
     if (isReusable) existing = await continueRuntime(runtime)
-    else if (isSameFolder || runtime.letter === letter) await releaseOrMove(runtime)
+    else if (isInTheWay) await releaseOrMove(runtime)
     // Release an unused runtime, too. If its changes can't be saved now, the next preparation tries again
     else if (await isAbandoned(runtime)) await release(runtime).catch(() => {})
   }
@@ -49,6 +51,14 @@ export async function openRuntime(request: PrepareRequest): Promise<RuntimeRecor
     preparedAt: Date.now(),
     isOnDisk: false,
   }
+}
+
+/**
+ * True when the user has started the runtime while a start at sign-in was waiting, which must not replace it. Its
+ * watchdog takes a moment to start.
+ */
+async function isUsersOwn(runtime: RuntimeRecord): Promise<boolean> {
+  return Date.now() - runtime.preparedAt < 10_000 || !(await isAbandoned(runtime))
 }
 
 /**

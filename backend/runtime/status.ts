@@ -1,5 +1,6 @@
 import { driveExists } from '../../platform/drives.ts'
 import { isThereSync } from '../../platform/file-lookup.ts'
+import { readEach } from '../../platform/read-each.ts'
 import { fileStamp, findModelFiles, stemOf } from '../models/encrypted-models.ts'
 import { listProtectedAssets } from '../protected/assets.ts'
 import { installationAt, runningProgram } from '../vts/installation.ts'
@@ -47,12 +48,12 @@ export async function runtimeStatus(letter: string, vtsFolder: string): Promise<
 async function isReady(runtime: RuntimeRecord, modelFiles: readonly string[]): Promise<boolean> {
   const isUp = runtime.mode === 'slow' ? hasCopies(runtime) : await isDriveUp(runtime)
   if (!isUp) return false
-  const stamps = await Promise.all(modelFiles.map(fileStamp))
-  return modelFiles.every((file, index) => {
+  const { found, refused } = await readEach(modelFiles, async file => {
     const name = stemOf(file)
     const model = runtime.models.find(candidate => candidate.name === name)
-    return [model?.stamp, runtime.damaged[name]].includes(stamps[index])
+    return [model?.stamp, runtime.damaged[name]].includes(await fileStamp(file))
   })
+  return refused.length === 0 && !found.includes(false)
 }
 
 /**

@@ -20,6 +20,7 @@ export interface BridgeChildListener {
   readonly onReady: () => void
   readonly onVtsChange: (change: VtsChange) => void
   readonly onBackgroundChange: (name: string) => void
+  readonly onItemsChange: () => void
   readonly onErrorOutput: (text: string) => void
 }
 
@@ -112,6 +113,7 @@ export class BridgeChild {
     if (message.type === 'ready') this.#becomeReady()
     if (message.type === 'vts') this.#listener.onVtsChange({ isConnected: message.isConnected === true })
     if (message.type === 'background') this.#listener.onBackgroundChange(textOf(message.name))
+    if (message.type === 'items') this.#listener.onItemsChange()
     if (message.type === 'response') {
       this.#requests.get(message.id)?.resolve(message.data || { success: Boolean(message.success) })
     }

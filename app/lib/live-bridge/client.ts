@@ -204,6 +204,7 @@ export class VtsLiveBridgeClient {
         onReady: () => this.#restoreStyles(child),
         onVtsChange: change => sendToPage('vts-change', change),
         onBackgroundChange: name => sendToPage('background-change', name),
+        onItemsChange: () => sendToPage('items-change', null),
         onErrorOutput: text => log().info(`[VTS Live ${this.label} stderr]`, text),
       })
       return child

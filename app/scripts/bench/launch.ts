@@ -33,7 +33,8 @@ export async function measureLaunch(): Promise<readonly Comparison[]> {
   return rows
 }
 
-async function launch(vts: SimulatedVts, launcher: Launcher, file: string) {
+/** Clicks on a model. Returns the milliseconds until VTube Studio is asked to load it, and its id. */
+export async function launch(vts: SimulatedVts, launcher: Launcher, file: string) {
   const button = JSON.stringify(`.btn-launch[data-path$="${file}"]`)
   while (!(await launcher.evaluate(`document.querySelector(${button}) !== null`))) await delay(50)
   const request = await requestAfter(vts, launcher, `(document.querySelector(${button}).click(), Date.now())`)

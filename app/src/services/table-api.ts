@@ -62,6 +62,9 @@ const events = {
   onBackgroundChange(this: ApiService, listener: Listener<'background-change'>): void {
     this.launcher.onBackgroundChange(listener)
   },
+  onItemsChange(this: ApiService, listener: () => void): void {
+    this.launcher.onItemsChange(listener)
+  },
 }
 
 type Events = typeof events

@@ -12,9 +12,14 @@ export type CleanupAction = 'expressions' | 'items' | 'postfx' | 'camera'
 /** Why a reset failed, or null if it worked. */
 export type ResetProblem = string | null
 
-export async function clearFromScene(panel: Panel, action: CleanupAction): Promise<ResetProblem> {
+/** `keptItems`: ids of item instances that stay. */
+export async function clearFromScene(
+  panel: Panel,
+  action: CleanupAction,
+  keptItems?: readonly string[],
+): Promise<ResetProblem> {
   try {
-    const result = await resets[action](panel)
+    const result = await resets[action](panel, keptItems)
     return !result || result.success ? null : reasonOf(result)
   } catch (error) {
     return errorText(error)
@@ -29,14 +34,16 @@ export function areItemsFading(): boolean {
   return Date.now() < fadeEndsAt
 }
 
-const resets: Readonly<Record<CleanupAction, (panel: Panel) => Promise<Result | undefined>>> = {
+type Reset = (panel: Panel, keptItems?: readonly string[]) => Promise<Result | undefined>
+
+const resets: Readonly<Record<CleanupAction, Reset>> = {
   async expressions(panel) {
     // Wait, or the expression folder that is still running would turn on its remaining expressions
     await stage.untilStepsEnd()
     return panel.getTab('expressions')?.endExpressions()
   },
-  async items(panel) {
-    const result = await panel.getTab('items')?.clearStage()
+  async items(panel, keptItems) {
+    const result = await panel.getTab('items')?.clearStage(keptItems)
     if (result?.success) fadeEndsAt = Date.now() + fadeMs
     return result
   },

@@ -137,8 +137,9 @@ async function whenFree<Outcome>(
   const deadline = Date.now() + maxBusyMs
   for (;;) {
     const outcome = await ask()
-    if (!outcome || !isBusy(outcome) || isOver() || Date.now() > deadline) return outcome
+    if (!outcome || !isBusy(outcome) || Date.now() > deadline) return outcome
     await delay(200)
+    if (isOver()) return outcome
   }
 }
 

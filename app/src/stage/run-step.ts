@@ -1,7 +1,9 @@
 import { waitFor } from '../../../shared/async/exact-wait.ts'
 import { delay } from '../../../shared/async/time-limit.ts'
+import { recordOf } from '../../../shared/records.ts'
 import { failure, isConnectionLost, isNobodyOnStage, type Result } from '../../../shared/results.ts'
-import type { PlayableStep } from '../pages/control-panel/workflow/workflow-records.ts'
+import type { ModelConfigApplyOptions } from '../pages/control-panel/reload-status.ts'
+import type { PlayableStep, WorkflowScript, WorkflowStep } from '../pages/control-panel/workflow/workflow-records.ts'
 import { isVtsClosed } from '../services/late-answer.ts'
 import { showWarning } from '../utils/toast.ts'
 import { isLastModel, operationFor } from './operations.ts'
@@ -12,20 +14,26 @@ import { delaysOf, isNotLoaded, resourceOf, strategyFor, targetIdOf } from './st
 import { warnOfVts } from './vts-warning.ts'
 
 /**
- * Runs one step with its delays and returns the answer of its tab. Skips steps whose target is gone. Expressions wait
- * for the model that the show is loading.
+ * Runs one step with its delays and returns the answer of its tab. Skips steps whose target is gone. Expressions and
+ * item scenes wait for the model that the show is loading.
  */
 export async function executeStep(show: Show, step: PlayableStep): Promise<unknown> {
-  if (step.moduleId === 'expressions') await untilModelIsReady(show)
+  if (step.moduleId === 'expressions' || step.type === 'itemScene') await untilModelIsReady(show)
   if (show.isOver) return undefined
   const work = runStep(show, step)
-  if (strategyFor(show.panel, step)?.action === 'switchModel') {
-    show.modelSwitch = { modelId: targetIdOf(step), end: Promise.allSettled([work]), isReloading: false }
-  }
+  if (strategyFor(show.panel, step)?.action === 'switchModel') followModelSwitch(show, step, work)
   return work
 }
 
-/** Resolves when the hotkeys of the newest model are there, or when its step has ended without them. */
+function followModelSwitch(show: Show, step: PlayableStep, work: Promise<unknown>): void {
+  const end = Promise.allSettled([work]).then(() => {
+    if (show.modelSwitch === modelSwitch) show.modelSwitch = null
+  })
+  const modelSwitch: ModelSwitch = { step, end }
+  show.modelSwitch = modelSwitch
+}
+
+/** Resolves when the newest model has all hotkeys that the show needs, or when its step has ended without them. */
 async function untilModelIsReady(show: Show): Promise<void> {
   let loading: ModelSwitch | null
   do {
@@ -35,12 +43,16 @@ async function untilModelIsReady(show: Show): Promise<void> {
   } while (loading !== show.modelSwitch && !show.isOver)
 }
 
-async function untilReady({ panel, signal }: Show, loading: ModelSwitch): Promise<void> {
+async function untilReady(show: Show, modelSwitch: ModelSwitch): Promise<void> {
+  const { panel, signal } = show
+  const { step, end } = modelSwitch
+  const modelId = targetIdOf(step)
   let hasEnded = false
-  const end = loading.end.then(() => (hasEnded = true))
-  const isReady = () => !loading.isReloading && panel.modelInfo?.modelID === loading.modelId
+  const ending = end.then(() => (hasEnded = true))
   // The step goes on for seconds after the hotkeys are there
-  while (!hasEnded && !signal.aborted && !isReady()) await Promise.race([end, delay(50)])
+  while (!hasEnded && !signal.aborted && panel.modelInfo?.modelID !== modelId) await Promise.race([ending, delay(50)])
+  // A reload removes what is shown before it
+  if (!hasEnded && !signal.aborted && (await reloadOf(show, modelSwitch))) await end
 }
 
 async function runStep(show: Show, step: PlayableStep): Promise<unknown> {
@@ -50,7 +62,7 @@ async function runStep(show: Show, step: PlayableStep): Promise<unknown> {
   const resource = resourceOf(panel, step)
   const operation = operationFor(panel, step, resource)
   if (!operation) {
-    if (isNotLoaded(panel, step.moduleId)) outcomes.countUnlisted()
+    outcomes.countWithoutTarget(!isNotLoaded(panel, step.moduleId))
     return undefined
   }
   const strategy = strategyFor(panel, step, resource)
@@ -80,10 +92,12 @@ function noteOutcome({ isOver, outcomes }: Show, isBarrier: boolean, result: unk
 export async function passBarrier(show: Show, step: PlayableStep): Promise<void> {
   const result = await executeStep(show, step)
   if (!hasFailed(result)) return
-  // Without VTube Studio there is no lighting to turn off. The music goes on, and a loop repeats the steps once VTube
-  // Studio runs again
-  if (isAutomaticOverlayOff(step) && (await isVtsClosed())) return
-  if (!show.isOver) show.fail(step, result)
+  const isClosed = await isVtsClosed()
+  if (show.isOver) return
+  // Without VTube Studio, lighting is skipped like all other steps. The music goes on, and a loop repeats the steps once
+  // VTube Studio runs again
+  if (!isClosed) show.fail(step, result)
+  else if (!isAutomaticOverlayOff(step)) show.outcomes.countUnanswered()
 }
 
 /** Milliseconds that a wait step takes. */
@@ -100,21 +114,43 @@ function showHotkeyFailure(show: Show, step: PlayableStep, result: unknown): voi
   showMessage(failureText(step, result))
 }
 
-/**
- * Waits for the new model's hotkeys, then reloads the model if the next steps need settings that aren't applied yet.
- * Never restarts VTube Studio.
- */
+/** Waits for the new model's hotkeys, then reloads the model if the show needs settings that aren't applied yet. */
 async function settleAfterModelSwitch(show: Show, modelId: string): Promise<void> {
-  const { panel, script, signal, modelSwitch } = show
+  const { panel, signal, modelSwitch } = show
   if (signal.aborted || !isLastModel(modelId)) return
-  const options = { timeoutMs: 15_000, notifyTabs: true, refreshConfigStatus: true, reason: 'workflow-model-switch' }
-  await panel.waitForModelContext(modelId, options)
-  const statusBefore = panel.getModelConfigReloadState()
-  if (signal.aborted || !scriptNeedsCachedModelConfigApply(script.steps, statusBefore)) return
-  // In the middle of a show, only a step that needs a restart may cause it, and asks the user first
-  if (statusBefore.needsRestart) return
-  const reason = 'workflow-model-switch-config-apply'
-  if (modelSwitch) modelSwitch.isReloading = true
-  const result = await panel.applyUnifiedModelConfigReload({ reason, statusBefore })
+  await panel.waitForModelContext(modelId, { timeoutMs: 15_000, notifyTabs: true, reason: 'workflow-model-switch' })
+  const reload = modelSwitch && !signal.aborted && (await reloadOf(show, modelSwitch))
+  if (!reload || signal.aborted) return
+  const result = await panel.applyUnifiedModelConfigReload(reload)
   if (!result.success) console.warn('[Workflow] model config apply after the switch failed:', result.error)
+}
+
+/** Returns how to reload the new model, once its hotkeys are there. Null if the show needs no reload. */
+function reloadOf(show: Show, modelSwitch: ModelSwitch): Promise<ModelConfigApplyOptions | null> {
+  modelSwitch.reload ??= findReload(show, modelSwitch.step)
+  return modelSwitch.reload
+}
+
+async function findReload({ panel, script }: Show, step: PlayableStep): Promise<ModelConfigApplyOptions | null> {
+  const scene = sceneAfter(script, step)
+  // One reload for everything: the hotkey for item scenes, and changes that the model hasn't loaded yet
+  const payloadPatch = scene && {
+    ensure_item_scene_runtime: true,
+    item_scene_config: recordOf(scene.params.itemSceneConfig),
+  }
+  const payload = { ...panel._buildModelConfigReloadPayload(), ...payloadPatch }
+  const statusBefore = await panel.refreshModelConfigReloadState({ notifyTabs: true, payload })
+  const { success, needsRestart, domains } = statusBefore
+  // In the middle of a show, only a step that needs a restart may cause it, and asks the user first
+  if (!success || needsRestart) return null
+  const isNeeded =
+    domains.itemSceneRuntime?.needsReload || scriptNeedsCachedModelConfigApply(script.steps, statusBefore)
+  return isNeeded ? { reason: 'workflow-model-switch-config-apply', statusBefore, payloadPatch } : null
+}
+
+/** Returns the first item scene that is played after another step. */
+function sceneAfter({ steps, meta }: WorkflowScript, { id }: PlayableStep): WorkflowStep | undefined {
+  // Start times of the steps that are played count from the playhead
+  const startMs = meta.loopPlayback ? 0 : (steps.find(step => step.id === id)?.startMs ?? 0)
+  return steps.find(step => step.enabled && step.type === 'itemScene' && step.startMs >= startMs)
 }

@@ -1,4 +1,5 @@
 import type { Panel } from '../pages/control-panel/panel.ts'
+import type { ModelConfigApplyOptions } from '../pages/control-panel/reload-status.ts'
 import type { PlayableStep, WorkflowScript } from '../pages/control-panel/workflow/workflow-records.ts'
 import { askToContinue } from './manual-dialog.ts'
 import { haltCamera } from './operations.ts'
@@ -44,11 +45,11 @@ export class Turn extends AbortController {
 }
 
 export interface ModelSwitch {
-  readonly modelId: string
-  /** Resolves when the step has ended. */
+  readonly step: PlayableStep
+  /** Resolves when the step has ended, after it has reloaded the model if the show needs that. */
   readonly end: Promise<unknown>
-  /** True once the new model is reloaded for settings that it lacks. */
-  isReloading: boolean
+  /** How the model will be reloaded. Resolves with null if the show needs no reload. */
+  reload?: Promise<ModelConfigApplyOptions | null>
 }
 
 /** One run of a workflow. Its steps check `signal`, so that a stopped show can't change the scene of the next one. */
@@ -63,11 +64,14 @@ export class Show {
   end: 'completed' | 'failed' | 'stopped' = 'stopped'
   /** Whether the user has seen why a hotkey failed. Without VTube Studio, all hotkeys fail for the same reason. */
   hasShownHotkeyFailure = false
-  /** The newest step that loads a model. */
+  /** Ids of item instances from before the show that the user wants to keep. */
+  keptItems: readonly string[] = []
+  /** The newest step that loads a model, until it has ended. */
   modelSwitch: ModelSwitch | null = null
   readonly outcomes = new StepOutcomes()
   readonly expressions: ShowExpressions
   readonly #unfinished = new Set<Promise<unknown> | undefined>()
+  #isReplaced = false
   /** Time of `performance.now()` at which the playhead was at 0. Null while the show is paused. */
   #begin: number | null = null
 
@@ -166,8 +170,15 @@ export class Show {
     this.turn.abort()
   }
 
+  /** Ends the show because another one takes its place. Its workflow begins at 0 the next time. */
+  replace(): void {
+    this.#isReplaced = true
+    this.turn.abort()
+  }
+
   #finish(): void {
     this.#pausePlayhead()
+    if (this.#isReplaced && this.isPlaying) this.script.playheadMs = 0
     if (this.isPlaying) haltCamera(this.panel)
     if (this.isPlaying && this.end !== 'failed') this.request.savePlayhead?.()
   }

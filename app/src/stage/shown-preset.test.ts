@@ -4,7 +4,7 @@ const { bridge } = await vi.hoisted(() => import('../services/fake-bridge.ts'))
 
 import type { Panel } from '../pages/control-panel/panel.ts'
 import { normalizedScript } from '../pages/control-panel/workflow/normalize.ts'
-import { Turn } from './show.ts'
+import { type Show, Turn } from './show.ts'
 import { Stage } from './stage.ts'
 
 vi.mock('../utils/toast.ts')
@@ -69,6 +69,7 @@ test.each<readonly [what: string, change: (stage: Stage) => unknown]>([
   ['the user has ended it', stage => stage.end('own:concert')],
   ['VTube Studio was restarted for new models', stage => stage.loseScene()],
   ['a workflow of the user was played', stage => play(stage, '')],
+  ['the user has reset the scene', stage => stage.clear(async () => ({ success: true }))],
 ])('a preset is not in use after a restart of the launcher when %s', async (_what, change) => {
   bridge.reset({ checkVtsRunning: running, cpGetItems: items('guitar.png'), cpGetPPState: effects(1) })
   const stage = new Stage()
@@ -83,4 +84,16 @@ test.each<readonly [what: string, change: (stage: Stage) => unknown]>([
   expect(restarted.hasScene('own:concert')).toBe(true)
   await change(restarted)
   expect(restarted.hasScene('own:concert')).toBe(false)
+})
+
+test('the items that the user wants to keep are known when a preset ends, also after a restart of the launcher', async () => {
+  bridge.reset({ checkVtsRunning: running, cpGetItems: items('guitar.png'), cpGetPPState: effects(0) })
+  const prepare = async (show: Show) => {
+    show.keptItems = ['hat']
+    return true
+  }
+  const stepsFrom = async () => []
+  const stage = new Stage()
+  await stage.play({ panel, script, prepare, stepsFrom }, new Turn('own:concert'))
+  expect([new Stage().end('own:concert'), stage.end('own:concert')]).toEqual([['hat'], []])
 })

@@ -13,6 +13,8 @@ interface PlayedPreset {
   /** Targets of its steps, such as file names of items. */
   readonly targets: readonly string[]
   readonly hasEffects: boolean
+  /** Ids of item instances from before the preset that the user wants to keep. */
+  readonly keptItems: readonly string[]
   /** Milliseconds since 1970. */
   readonly at: number
 }
@@ -36,12 +38,18 @@ export class ShownPreset {
     this.#onChange = onChange
   }
 
-  store({ turn, script }: Show): void {
+  store({ turn, script, keptItems }: Show): void {
     this.forget()
     if (!turn.preset) return
     const targets = script.steps.map(targetIdOf).filter(Boolean)
     const hasEffects = script.steps.some(({ type }) => type === 'postfx')
-    writeStored(storageKey, { preset: turn.preset, targets, hasEffects, at: Date.now() } satisfies PlayedPreset)
+    const played: PlayedPreset = { preset: turn.preset, targets, hasEffects, keptItems, at: Date.now() }
+    writeStored(storageKey, played)
+  }
+
+  /** Items from before the last preset that the user wants to keep. */
+  get keptItems(): readonly string[] {
+    return readPlayedPreset()?.keptItems ?? []
   }
 
   forget(): void {
@@ -78,9 +86,10 @@ export class ShownPreset {
 }
 
 function readPlayedPreset(): PlayedPreset | null {
-  const { preset, targets, hasEffects, at } = recordOf(readStored(storageKey))
+  const { preset, targets, hasEffects, keptItems, at } = recordOf(readStored(storageKey))
   if (typeof preset !== 'string' || !preset || typeof at !== 'number') return null
-  return { preset, targets: valuesIn(targets).map(textOf), hasEffects: hasEffects === true, at }
+  const [shown, kept] = [targets, keptItems].map(list => valuesIn(list).map(textOf))
+  return { preset, targets: shown ?? [], hasEffects: hasEffects === true, keptItems: kept ?? [], at }
 }
 
 /** Null when it can't be found out now. */

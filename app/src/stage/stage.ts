@@ -44,7 +44,7 @@ export class Stage {
     return this.#show
   }
 
-  /** Stops the current show and plays this one as soon as the scene is cleared. Never rejects. */
+  /** Plays a show in place of the current one, as soon as the scene is cleared. Never rejects. */
   async play(request: StagePlayRequest, turn = new Turn()): Promise<ShowEnd> {
     if (turn.signal.aborted) return 'cancelled'
     this.stopOthers(turn)
@@ -148,6 +148,8 @@ export class Stage {
     this.#stopped = null
     return this.#clearing.run(async () => {
       const answer = await work()
+      // A preset that is playing brings more
+      if (answer.success && !this.#show?.isPlaying) this.#forgetPreset()
       // What is still there must not be loaded again or turned off when the stopped show goes on
       if (!answer.success) this.#stopped ??= stopped
       return answer
@@ -165,13 +167,13 @@ export class Stage {
     return turn
   }
 
-  /** Stops the current show and cancels all earlier requests, because the newest request counts. */
+  /** Ends the current show and cancels all earlier requests, because the newest request counts. */
   stopOthers(turn: Turn): void {
     for (const earlier of this.#next) {
       if (earlier === turn) break
       this.withdraw(earlier)
     }
-    this.stop()
+    this.#show?.replace()
   }
 
   withdraw(turn: Turn): void {
@@ -179,19 +181,27 @@ export class Stage {
     if (this.#next.delete(turn)) this.#notify()
   }
 
-  /** Stops one preset, or all presets. Workflows of the user's own go on. */
-  end(preset?: string): void {
+  /**
+   * Stops one preset, or all presets. Workflows of the user's own go on. Returns the ids of item instances that were there
+   * before the last preset, and that the user wants to keep.
+   */
+  end(preset?: string): readonly string[] {
+    const { keptItems } = this.#shownPreset
     const isMeant = (turn: Turn) => turn.preset !== '' && (preset === undefined || turn.preset === preset)
     for (const turn of this.#next) if (isMeant(turn)) this.withdraw(turn)
     if (this.#show && isMeant(this.#show.turn)) this.stop()
-    this.#lastPreset = null
-    this.#shownPreset.forget()
-    this.#notify()
+    this.#forgetPreset()
+    return keptItems
   }
 
   /** Call this when VTube Studio has been closed. */
   loseScene(): void {
     this.#stopped = null
+    this.#forgetPreset()
+  }
+
+  /** Call this when the scene shows nothing of the last preset any more. */
+  #forgetPreset(): void {
     this.#shownPreset.forget()
     if (!this.#lastPreset) return
     this.#lastPreset = null

@@ -20,9 +20,14 @@ export class StepOutcomes {
     else this.#countMissed(reasonFor(answer))
   }
 
-  /** Counts a step that was skipped because the list of its tab could not be read. */
-  countUnlisted(): void {
-    this.#countMissed(i18n.t('workflow.listNotRead'))
+  /** Counts a step whose target was not found, unless the target is surely gone. */
+  countWithoutTarget(isListRead: boolean): void {
+    if (!isListRead) this.#countMissed(i18n.t('workflow.listNotRead'))
+    else if (!this.#vts.isConnected) this.countUnanswered()
+  }
+
+  countUnanswered(): void {
+    this.#countMissed(i18n.t('workflow.vtsDidNotAnswer'))
   }
 
   #countMissed(reason: string): void {

@@ -6,6 +6,7 @@ import { failed } from '../../failures.ts'
 import type { Action } from '../action.ts'
 import { refusalText } from '../errors.ts'
 import { listItems } from '../items-on-stage.ts'
+import type { DataOf } from '../requests.ts'
 import type { Session } from '../session.ts'
 import { numberOf } from './payload.ts'
 
@@ -33,8 +34,10 @@ export const moveItemFull: Action<MovedItem> = ({ session, payload }) => move(se
 export const flipItem: Action<MovedItem> = ({ session, payload }) =>
   move(session, { ...moveOf({ instanceId: payload.item_instance_id }), flip: payload.item_flip === 'true' })
 
-export async function changeOrder(session: Session, instanceId: string, order: number): Promise<void> {
-  await send(session, moveOf({ instanceId, order }))
+/** Changes the orders of several items, one after the other. The keys are instance ids. */
+export async function changeOrders(session: Session, orders: ReadonlyMap<string, number>): Promise<void> {
+  const itemsToMove = [...orders].map(([instanceId, order]) => requestOf(moveOf({ instanceId, order })))
+  await session.request('ItemMoveRequest', { itemsToMove })
 }
 
 /** What changes about an item. Null members stay unchanged. */
@@ -83,26 +86,26 @@ const orderTaken = 902
 
 /** Returns null on success, else VTube Studio's error number, which it puts into a successful answer. */
 async function send(session: Session, target: Move): Promise<number | null> {
-  const position = (value: number | null) => (value === null ? unchanged : clamp(value, -999, 999))
-  const answer = await session.request('ItemMoveRequest', {
-    itemsToMove: [
-      {
-        itemInstanceID: target.instanceID,
-        timeInSeconds: target.seconds,
-        fadeMode: 'linear',
-        positionX: position(target.positionX),
-        positionY: position(target.positionY),
-        size: target.size === null ? unchanged : clamp(target.size, 0.01, 1),
-        rotation: target.rotation === null ? unchanged : target.rotation % 360,
-        order: target.order ?? unchanged,
-        setFlip: target.flip !== null,
-        flip: target.flip === true,
-        userCanStop: true,
-      },
-    ],
-  })
+  const answer = await session.request('ItemMoveRequest', { itemsToMove: [requestOf(target)] })
   const moved = answer.movedItems[0]
   return moved?.success ? null : (moved?.errorID ?? unknownInstance)
+}
+
+function requestOf(target: Move): DataOf<'ItemMoveRequest'>['itemsToMove'][number] {
+  const position = (value: number | null) => (value === null ? unchanged : clamp(value, -999, 999))
+  return {
+    itemInstanceID: target.instanceID,
+    timeInSeconds: target.seconds,
+    fadeMode: 'linear',
+    positionX: position(target.positionX),
+    positionY: position(target.positionY),
+    size: target.size === null ? unchanged : clamp(target.size, 0.01, 1),
+    rotation: target.rotation === null ? unchanged : target.rotation % 360,
+    order: target.order ?? unchanged,
+    setFlip: target.flip !== null,
+    flip: target.flip === true,
+    userCanStop: true,
+  }
 }
 /** Sent for members that stay unchanged: VTube Studio may read a missing member as 0. */
 const unchanged = -1000

@@ -85,6 +85,18 @@ describe('loading', () => {
     expect(items.find(item => item.leaving)?.order).toBe(3)
   })
 
+  test('the next items get their layers although those of the last show still fade out', async () => {
+    const layers = [2, 1, -1, 30, -30]
+    const files = ['mug.png', 'fan.png', 'mic.png', 'halo.png', 'sparkle']
+    for (const [index, name] of files.entries()) await load(name, { item_order: layers[index], item_fade_time: 1 })
+    await bridge.call('unload_all_items')
+    for (const item_order of [1, 2, -1]) await load('Crown', { item_order, item_unique_instance: 'false' })
+    const items = await onStage()
+    expect(items.filter(item => !item.leaving).map(({ order }) => order)).toEqual([1, 2, -1])
+    const fading = items.filter(item => item.leaving).sort((one, other) => one.order - other.order)
+    expect(fading.map(({ fileName }) => fileName)).toEqual(['sparkle', 'mic.png', 'fan.png', 'mug.png', 'halo.png'])
+  })
+
   test('a full stage is named with its limit', async () => {
     await vts.addFault('ItemLoadRequest', { answer: 754 })
     expect(await load('mug.png')).toMatchObject({ success: false, error_en: expect.stringContaining('60 items') })
@@ -176,6 +188,14 @@ describe('state and removal', () => {
       unloadedCount: 0,
       confirmedBySceneState: true,
     })
+  })
+
+  test('all items are unloaded except those that the user wants to keep', async () => {
+    const kept = idOf(await load('mug.png'))
+    const gone = idOf(await load('fan.png'))
+    const answer = await bridge.call('unload_all_items', { item_kept_instance_ids: [kept] })
+    expect(answer).toMatchObject({ success: true, instanceIDs: [gone] })
+    expect(await onStage()).toMatchObject([{ instanceID: kept, order: 1 }])
   })
 
   test('an item that was just loaded is asked for until VTube Studio lets it go', async () => {

@@ -3,7 +3,7 @@ import { insideFolder, removeWithRetry } from '../../../platform/files.ts'
 import { delay } from '../../../shared/async/time-limit.ts'
 import { isVideo } from '../../../shared/media-files.ts'
 import { clamp } from '../../../shared/numbers.ts'
-import { textOf } from '../../../shared/records.ts'
+import { textOf, valuesIn } from '../../../shared/records.ts'
 import { type Answer, errorText } from '../../../shared/results.ts'
 import { isDiskError } from '../../disk-errors.ts'
 import { ActionFailure, failed, type Text } from '../../failures.ts'
@@ -15,7 +15,7 @@ import { type ItemAsset, type ItemClass, itemAsset, itemKind, knownItemAsset } f
 import { listItems, unloadItems } from '../items-on-stage.ts'
 import type { AnswerOf, DataOf, ItemFile } from '../requests.ts'
 import type { CachedValue, Session } from '../session.ts'
-import { changeOrder, flipItem, itemOrder, moveItem, moveItemFull, nearestFree } from './item-moves.ts'
+import { changeOrders, flipItem, itemOrder, moveItem, moveItemFull, nearestFree } from './item-moves.ts'
 import { type ItemSceneRecord, listItemScenes } from './item-scenes.ts'
 import { numberOf } from './payload.ts'
 
@@ -237,7 +237,7 @@ const videosAreWebItems: Text = {
 async function moveAside(session: Session, scene: AnswerOf<'ItemListRequest'>, order: number): Promise<void> {
   const holder = scene.itemInstancesInScene.find(instance => instance.order === order)
   const spare = holder ? nearestFree(scene.availableSpots, order) : null
-  if (holder && spare !== null) await changeOrder(session, holder.instanceID, spare)
+  if (holder && spare !== null) await changeOrders(session, new Map([[holder.instanceID, spare]]))
 }
 
 /**
@@ -306,9 +306,31 @@ async function unloadItem({ session, payload, remaining }: ActionContext): Promi
 
 const maxFadeMs = 2000
 
-async function unloadAllItems({ session, remaining }: ActionContext): Promise<Answer<UnloadedItems>> {
-  const instanceIDs = await unloadItems(session, { unloadAllInScene: true }, remaining() - 500)
+/** Unloads all items except those in `item_kept_instance_ids`. */
+async function unloadAllItems({ session, payload, remaining, log }: ActionContext): Promise<Answer<UnloadedItems>> {
+  const { itemInstancesInScene, canLoadItemsRightNow } = await listInstances(session)
+  const kept = new Set(valuesIn(payload.item_kept_instance_ids))
+  const unwanted = itemInstancesInScene.filter(({ instanceID }) => !kept.has(instanceID))
+  const isClearing = unwanted.length === itemInstancesInScene.length
+  if (isClearing && canLoadItemsRightNow && unwanted.length > 0) {
+    const move = changeOrders(session, outermostOrders(unwanted))
+    await move.catch(error => log(`Items keep their orders while they fade out: ${errorText(error)}`))
+  }
+  const which = isClearing ? { unloadAllInScene: true } : { instanceIDs: unwanted.map(({ instanceID }) => instanceID) }
+  const instanceIDs = await unloadItems(session, which, remaining() - 500)
   return { success: true, unloadedCount: instanceIDs.length, instanceIDs }
+}
+
+/**
+ * Returns orders as far from the model as possible, which look the same. Items keep their orders while they fade out,
+ * and the items of the next show would get others than they want.
+ */
+function outermostOrders(instances: readonly Instance[]): ReadonlyMap<string, number> {
+  const sorted = instances.toSorted((one, other) => Math.abs(other.order) - Math.abs(one.order))
+  const side = (sign: number) => sorted.filter(({ order }) => Math.sign(order) === sign)
+  return new Map(
+    [1, -1].flatMap(sign => side(sign).map(({ instanceID }, index) => [instanceID, sign * (30 - index)] as const)),
+  )
 }
 
 async function updateItemState({ session, payload }: ActionContext): Promise<Answer<ItemState>> {

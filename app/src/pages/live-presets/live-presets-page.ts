@@ -109,8 +109,8 @@ export class LivePresetsPage {
 
   /** Ends all runs, including those in preparation, and resets VTube Studio's scene. */
   async deactivateLivePreset(): Promise<void> {
-    stage.end()
-    await CPPlaybackCleanup.run()
+    const keptItems = stage.end()
+    await CPPlaybackCleanup.run({ keptItems })
   }
 
   /**
@@ -118,8 +118,8 @@ export class LivePresetsPage {
    * waits until the scene is reset.
    */
   async endLivePreset(preset: PresetId): Promise<void> {
-    stage.end(livePresetRuntimeKey(preset))
-    if (!stage.show) await CPPlaybackCleanup.run()
+    const keptItems = stage.end(livePresetRuntimeKey(preset))
+    if (!stage.show) await CPPlaybackCleanup.run({ keptItems })
   }
 
   /** Stops the playing preset and leaves VTube Studio's scene as it is. Returns false if nothing was playing. */

@@ -1,4 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
+import { classMap } from 'lit-html/directives/class-map.js'
 import { icon } from '../../../components/icon.ts'
 import {
   type DropPosition,
@@ -67,11 +68,12 @@ export class PanelNavigation {
     return this.#change(withEntryMoved(this.layout, movedId, targetId, position))
   }
 
-  entries(currentTab: TabId): readonly TemplateResult[] {
-    return visibleNavEntries(this.layout).map(entry => this.#entry(entry, currentTab))
+  /** `playingTab`: the tab whose show viewers see. Null when none plays. */
+  entries(currentTab: TabId, playingTab: TabId | null): readonly TemplateResult[] {
+    return visibleNavEntries(this.layout).map(entry => this.#entry(entry, currentTab, playingTab))
   }
 
-  #entry(entry: NavLayoutEntry<TabId>, currentTab: TabId): TemplateResult {
+  #entry(entry: NavLayoutEntry<TabId>, currentTab: TabId, playingTab: TabId | null): TemplateResult {
     if (entry.type === 'separator') return navSeparator(entry, separatorStyle())
     const tab = this.#registry.get(entry.id)
     const label = tab ? tabLabel(tab.labelKey) : ''
@@ -79,7 +81,7 @@ export class PanelNavigation {
     const [iconName = ''] = tabDefinitions[entry.id]?.icon ?? []
     const isCurrent = entry.id === currentTab
     return html`
-      <button class="cp-nav-entry cp-tab ${isCurrent ? 'active' : ''}" type="button" draggable="true" title=${label}
+      <button class="cp-nav-entry cp-tab ${classMap({ active: isCurrent, 'is-running': entry.id === playingTab })}" type="button" draggable="true" title=${label}
         aria-current=${isCurrent ? 'page' : nothing}
         data-tab=${entry.id} data-cp-tab=${entry.id} data-cp-nav-entry-id=${navEntryDomId(entry)}>
         ${icon(iconName, tab?.icon)}

@@ -60,7 +60,7 @@ export class PanelFrame {
       connectionError: recovery.lastFailure && reasonOf(recovery.lastFailure),
       lock: lock.notice,
       sidebar: { isCollapsed: view.sidebarCollapsed, width: view.sidebarWidth },
-      entries: navigation.entries(state.currentTab),
+      entries: navigation.entries(state.currentTab, playingTab()),
       currentTab: state.currentTab,
       cover: this.#currentCover(),
       playing: stage.show?.script ?? null,
@@ -147,6 +147,13 @@ const tabsWithoutVts: ReadonlySet<TabId> = new Set(['livePresets', 'workflow', '
 
 /** Tabs whose whole content belongs to the loaded model. */
 const tabsOfModel: ReadonlySet<TabId> = new Set(['expressions', 'modelStyles'])
+
+/** Returns the tab that can stop the show that viewers see. Null while none plays. */
+function playingTab(): TabId | null {
+  const { show } = stage
+  if (!show?.isPlaying) return null
+  return show.turn.preset ? 'livePresets' : 'workflow'
+}
 
 function launcherPages(): HTMLElement | null {
   return document.querySelector('.app-shell')

@@ -51,6 +51,7 @@ export class ItemController {
         hasGuarded: this.#keepsOffModel && this.#unpinnedItems().length > 0,
       }),
     )
+    apiService.onItemsChange(() => this.#isWatched && this.watch.noteChange())
   }
 
   async fetch(read?: ItemRead): Promise<Answer<ItemListResult>> {
@@ -157,18 +158,23 @@ export class ItemController {
     await this.fetch({ force: true })
   }
 
-  /** Removes all items. Waits for running operations, or an item that is just loading would stay. */
-  clear(): Promise<Answer<UnloadedItems>> {
+  /**
+   * Removes all items except the kept instances. Waits for running operations, or an item that is just loading would
+   * stay.
+   */
+  clear(kept: readonly string[] = []): Promise<Answer<UnloadedItems>> {
     this.clearCount += 1
     return this.queue.run('', async () => {
-      const before = this.known.items.flatMap(({ instances }) => instances.map(({ instanceID }) => instanceID))
+      const loaded = this.known.items.flatMap(({ instances }) => instances.map(({ instanceID }) => instanceID))
+      const before = loaded.filter(id => !kept.includes(id))
       const answer = await retryUntilAnswered(async isAgain => {
-        const answer = await apiService.cpUnloadAllItems()
+        const answer = await apiService.cpUnloadAllItems(kept)
         if (!answer.success || !isAgain) return answer
         const instanceIDs = [...new Set([...before, ...answer.instanceIDs])]
         return { ...answer, instanceIDs, unloadedCount: instanceIDs.length }
       })
-      if (answer.success) this.known.clearStage(answer.instanceIDs)
+      if (answer.success && kept.length > 0) this.known.removeLayers(answer.instanceIDs)
+      else if (answer.success) this.known.clearStage(answer.instanceIDs)
       return answer
     })
   }

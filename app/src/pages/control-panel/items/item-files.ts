@@ -9,6 +9,7 @@ import * as cpUtils from '../cp-utils.ts'
 import type { CPTabBase } from '../tab-base.ts'
 import { cpUserData } from '../user-data.ts'
 import { cardName } from './item-names.ts'
+import { inCardOrder } from './item-order.ts'
 import type { KnownItems } from './known-items.ts'
 
 /**
@@ -29,7 +30,7 @@ export async function duplicateItem(fileName: string, known: KnownItems): Promis
  * the copy.
  */
 function orderAfter(fileName: string, newFileName: string, items: readonly ItemRecord[]): void {
-  const order = cpUserData.sortItems('items', items, item => item.fileName).map(item => item.fileName)
+  const order = inCardOrder(items).map(item => item.fileName)
   const others = order.filter(name => name !== newFileName)
   const index = others.indexOf(fileName)
   if (index >= 0) cpUserData.setSortOrder('items', others.toSpliced(index + 1, 0, newFileName))

@@ -17,12 +17,16 @@ function pollDelayMs({ isWatched, hasFailed, isInDoubt, hasGuarded }: PollingSta
   return isWatched ? 10_000 : null
 }
 
+/** Changes seldom come alone: several of them share one read. */
+const changePauseMs = 100
+
 /** Reads the loaded items regularly, to show changes made in VTube Studio. Never reads twice at once. */
 export class ItemPolling {
   readonly #refresh: () => Promise<unknown>
   readonly #situation: () => PollingState
   #timer: ReturnType<typeof setTimeout> | undefined
   #isRefreshing = false
+  #hasChanged = false
 
   constructor(look: () => Promise<unknown>, situation: () => PollingState) {
     this.#refresh = look
@@ -30,9 +34,16 @@ export class ItemPolling {
   }
 
   /** Schedules the next read from now on. Called after each change. */
-  plan(pause = pollDelayMs(this.#situation())): void {
+  plan(pause = this.#hasChanged ? changePauseMs : pollDelayMs(this.#situation())): void {
     this.stop()
     if (pause !== null) this.#timer = setTimeout(() => void this.#refreshOnce(), pause)
+  }
+
+  /** Reads the items soon, since VTube Studio has reported a change. */
+  noteChange(): void {
+    if (this.#hasChanged) return
+    this.#hasChanged = true
+    this.plan()
   }
 
   stop(): void {
@@ -43,6 +54,7 @@ export class ItemPolling {
   async #refreshOnce(): Promise<void> {
     if (!this.#isRefreshing) {
       this.#isRefreshing = true
+      this.#hasChanged = false
       await this.#refresh().catch(error => console.error('[CP-Items]', error))
       this.#isRefreshing = false
     }

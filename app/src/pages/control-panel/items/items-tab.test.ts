@@ -7,8 +7,10 @@ const { bridge } = await vi.hoisted(() => import('../../../services/fake-bridge.
 
 vi.mock('../../../utils/toast.ts')
 
+import { apiService } from '../../../services/api-service.ts'
 import { instanceOf, itemOf, listOf, savedScene, startItemsTest } from './fake-items.ts'
 import { duplicateItem } from './item-files.ts'
+import { inCardOrder } from './item-order.ts'
 import { CPItemsTab } from './items-tab.ts'
 import { KnownItems } from './known-items.ts'
 import { ItemSceneEditorDialog } from './scenes/scene-editor-dialog.ts'
@@ -102,6 +104,39 @@ test('opened again, the tab shows at once what has come on stage meanwhile', asy
   tab.onActivate()
   await vi.advanceTimersByTimeAsync(0)
   expect(onStage()).toEqual(['a'])
+})
+
+test('an item that was removed in VTube Studio goes out at once while the tab is open', async () => {
+  const changes = vi.spyOn(apiService, 'onItemsChange')
+  await open(itemOf('fan.png', ['a', 'b']))
+  const report = () => changes.mock.calls.forEach(([listener]) => void listener())
+  const remaining = [itemOf('fan.png', ['b']), itemOf('fan.png')]
+  bridge.answers.cpGetItems = remaining.map(item => listOf(item))
+  tab.onActivate()
+  await vi.advanceTimersByTimeAsync(0)
+  expect(onStage()).toEqual(['b'])
+  for (let change = 0; change < 5; change += 1) report()
+  await vi.advanceTimersByTimeAsync(200)
+  expect(onStage()).toEqual([''])
+  tab.onDeactivate()
+  report()
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(asked()).toHaveLength(3)
+})
+
+test('what live presets have brought comes after all other items, unless the user has sorted it', async () => {
+  const ofPreset = (name: string) => `TVR_SCENE_${'0'.repeat(34)}_${name}`
+  const [star, fan] = [itemOf('star.png', [], { isBuiltinAsset: true }), itemOf('fan.png')]
+  const items = [itemOf(ofPreset('fan.png')), itemOf(ofPreset('mug.png')), star, fan]
+  await open()
+  expect(inCardOrder(items).map(({ fileName }) => fileName)).toEqual([
+    'fan.png',
+    'star.png',
+    ofPreset('fan.png'),
+    ofPreset('mug.png'),
+  ])
+  cpUserData.setSortOrder('items', [ofPreset('mug.png')])
+  expect(inCardOrder(items)[0]?.fileName).toBe(ofPreset('mug.png'))
 })
 
 test('a key that is pressed right after a change of the model finds its item', async () => {
@@ -260,6 +295,14 @@ test('a workflow does not wait for ever, nor does it load films', async () => {
   expect(tab.listWorkflowResources()).toEqual([])
 })
 
+test('a clear stage keeps the items that its user wants to keep', async () => {
+  await open(itemOf('hat.png', ['hat']), itemOf('fan.png', ['fan']))
+  bridge.answers.cpUnloadAllItems = { success: true, unloadedCount: 1, instanceIDs: ['fan'] }
+  await tab.clearStage(['hat'])
+  expect(bridge.calls).toContainEqual(['cpUnloadAllItems', ['hat']])
+  expect(onStage()).toEqual(['hat', ''])
+})
+
 test('after its stop a show brings nothing more on stage, and what was just coming is cleared too', async () => {
   await open(itemOf('fan.png'), itemOf('mug.png'))
   const load = Promise.withResolvers()
@@ -376,8 +419,18 @@ test('a scene is lit while viewers see it, also after a restart of the launcher,
   expect(tab.layersOfScene('tea')).toEqual(['mug', 'page'])
   const card = { dataset: { itemSceneId: 'tea' }, classList: { contains: () => false } }
   const target = { closest: (selector: string) => (selector === '.cp-item-scene-card' ? card : null) }
-  tab.handleClick({ target } as unknown as MouseEvent)
-  await vi.advanceTimersByTimeAsync(0)
+  const click = async () => {
+    tab.handleClick({ target } as unknown as MouseEvent)
+    await vi.advanceTimersByTimeAsync(0)
+  }
+  // Saved again in VTube Studio: the click loads the new version
+  const portableTemplate = { ...savedScene.portableTemplate, templateSha256: 'def' }
+  const changedScene = { ...savedScene, templateSha256: 'def', portableTemplate }
+  bridge.answers.cpGetItems = { ...listOf(...tab._items), itemScenes: [changedScene], scenesOnStage }
+  await click()
+  expect(asked().slice(-2)).toEqual(['cpPrepareItemScene', 'cpGetItems'])
+  expect(tab.layersOfScene('tea')).toEqual(['mug', 'page'])
+  await click()
   expect(tab.layersOfScene('tea')).toEqual([])
   expect(onStage()).toEqual(['', 'hat'])
   expect(bridge.calls.filter(([name]) => name === 'cpUnloadItem')).toEqual([

@@ -15,12 +15,12 @@ import type { Folder } from '../folder-store.ts'
 import type { Panel } from '../panel.ts'
 import type { ClickMeta } from '../tab-base.ts'
 import { cardKinds } from '../tab-definitions.ts'
-import { CPResourceCatalog } from '../user-data.ts'
 import { HoverPreview } from './hover-preview.ts'
 import { itemCardAt } from './item-card.ts'
 import { deleteItem, duplicateItem, importItems, makeVideoPage } from './item-files.ts'
 import { type ItemFilter, isItemFilter, matchesFilter } from './item-filter.ts'
 import { isVideo } from './item-names.ts'
+import { inCardOrder } from './item-order.ts'
 import { filterBar, itemsToolbar } from './items-toolbar.ts'
 import { openLayerDialog } from './layer-dialog.ts'
 import { openLoadSettingsDialog } from './load-settings/load-settings-dialog.ts'
@@ -223,7 +223,7 @@ export class CPItemsTab extends CPWorkflowItemsTab {
 
   #items(shown: readonly ItemRecord[]): TemplateResult {
     return this.cardGrid({
-      cards: CPResourceCatalog.sortItems('items', shown, this.idOf),
+      cards: inCardOrder(shown),
       addCard: addCard({ action: 'import-items', name: this.t('cp.addItem'), hint: this.t('cp.addItemHint') }),
     })
   }

@@ -67,6 +67,13 @@ export abstract class CPWorkflowItemsTab extends CPCardTab<ItemRecord> {
     return scene ? this.scenePlayer.layersOnStage(scene, scenesOnStage) : []
   }
 
+  /** Whether the scene was saved again after the launcher has loaded it. */
+  isSceneOutdated(sceneKey: string): boolean {
+    const { scenes, scenesOnStage } = this.stage.known
+    const scene = scenes.find(other => other.sceneKey === sceneKey)
+    return scene !== undefined && this.scenePlayer.isOutdated(scene, scenesOnStage)
+  }
+
   noteLayersRemoved(layers: readonly string[]): void {
     this.stage.known.removeLayers(layers)
     this.stage.watch.plan()
@@ -80,10 +87,10 @@ export abstract class CPWorkflowItemsTab extends CPCardTab<ItemRecord> {
     return this.stage.fetch(read)
   }
 
-  /** Removes all items, including those of a scene that is loading. Shows no message. */
-  clearStage(): Promise<Answer<UnloadedItems>> {
+  /** Removes all items except the kept instances, also those of a scene that is loading. Shows no message. */
+  clearStage(kept?: readonly string[]): Promise<Answer<UnloadedItems>> {
     return this.scenePlayer.whileIdle(async () => {
-      const answer = await this.stage.clear()
+      const answer = await this.stage.clear(kept)
       void this.#refreshItems()
       return answer
     })

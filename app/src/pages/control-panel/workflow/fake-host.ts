@@ -18,6 +18,7 @@ type Traits = Partial<WorkflowExecutionStrategy>
 export function fakeStage(): FakeHost {
   vi.useFakeTimers()
   bridge.journal = []
+  bridge.answers.checkVtsRunning ??= { success: true, vts_running: true }
   for (const method of ['warn', 'error'] as const) vi.spyOn(console, method).mockImplementation(() => {})
   vi.stubGlobal('Audio', FakeAudio)
   Object.assign(FakeAudio, { made: [], startMs: 0 })
@@ -110,7 +111,7 @@ export class FakeHost extends CPWorkflowTab {
       loadItemForWorkflow: op('item'),
       runFolderForWorkflow: op('items'),
       applyItemSceneForWorkflow: op('scene'),
-      clearStage: () => apiService.cpUnloadAllItems(),
+      clearStage: (kept?: readonly string[]) => apiService.cpUnloadAllItems(kept),
       ensureItemSceneRuntimeReady: async () => ({ success: true }),
       refreshWorkflowItemScenes: async () => true,
     })
@@ -178,6 +179,7 @@ export class FakeHost extends CPWorkflowTab {
       modelInfo: { modelID: 'kohaku', modelName: 'Kohaku', modelLoaded: true },
       getTab: id => this.tabs.get(id) as never,
       getModelConfigReloadState: () => this.status,
+      _buildModelConfigReloadPayload: () => ({}),
       refreshModelConfigReloadState: async () => this.status,
       refreshModelContext: async ({ reason } = {}) => {
         this.note(`look: ${reason}`)

@@ -152,9 +152,11 @@ export class CPWorkflowTab extends CPTabBase implements WorkflowHost {
 
   /** Starts the workflow, or stops it when it is the one that plays. */
   async _triggerWorkflowShortcut(scriptId: string): Promise<true> {
-    const isPlaying = this._run?.script.id === scriptId
-    this._stopRun()
-    if (isPlaying) return true
+    if (this._run?.script.id === scriptId) {
+      this._stopRun()
+      return true
+    }
+    this._run?.replace()
     if (this.store.getActiveScriptId() !== scriptId) this._openScript(scriptId)
     await this._runScript()
     return true

@@ -1,6 +1,8 @@
 import { firstFilledText, isRecord, recordOf, recordsIn, type UnknownRecord } from '../../../../../shared/records.ts'
 import { i18n } from '../../../services/i18n.ts'
-import { showToast } from '../../../utils/toast.ts'
+import { Turn } from '../../../stage/show.ts'
+import { stage } from '../../../stage/stage.ts'
+import { openToast } from '../../../utils/toast.ts'
 
 export interface LoadAnalysis {
   readonly totalBytes: number
@@ -33,15 +35,32 @@ export const LivePresetLoadNotice = {
     return { totalBytes, hasLargeAssets, hasColorOverlay, shouldWarn: hasLargeAssets || hasColorOverlay }
   },
 
-  /** Returns true if a warning was shown. */
-  show(workflow: unknown, preset: UnknownRecord): boolean {
+  /** Returns true if the show of this turn will load slowly. The warning stays until it plays or has ended. */
+  show(workflow: unknown, preset: UnknownRecord, turn = new Turn()): boolean {
     const { totalBytes, hasLargeAssets, hasColorOverlay, shouldWarn } = LivePresetLoadNotice.analyze(workflow, preset)
     if (!shouldWarn) return false
     const size = (totalBytes / megabyte).toFixed(totalBytes >= 100 * megabyte ? 0 : 1)
     const key = hasLargeAssets && hasColorOverlay ? 'both' : hasLargeAssets ? 'largeAssets' : 'colorOverlay'
-    showToast(i18n.t(texts[key], { size }), 'warning', 30_000)
+    warnWhileLoading(i18n.t(texts[key], { size }), turn)
     return true
   },
+}
+
+/** Milliseconds of loading after which the warning appears. In a shorter time nobody could read it. */
+const warningDelayMs = 1000
+
+function warnWhileLoading(message: string, turn: Turn): void {
+  let close = () => {}
+  const timer = setTimeout(() => {
+    close = openToast(message, 'warning', 30_000)
+  }, warningDelayMs)
+  const stopWatching = stage.watch(() => {
+    const isPlaying = stage.show?.turn === turn && stage.show.isPlaying
+    if (!isPlaying && !turn.signal.aborted) return
+    clearTimeout(timer)
+    close()
+    stopWatching()
+  })
 }
 
 function isLightingStep({ enabled, type, moduleId }: UnknownRecord): boolean {

@@ -8,6 +8,7 @@ import { askBeforeRestart } from '../../control-panel/live/ask-before-restart.ts
 import { restartsVts } from '../../control-panel/live/reload-status-rules.ts'
 import type { Panel } from '../../control-panel/panel.ts'
 import type { ModelConfigReloadStatus } from '../../control-panel/reload-status.ts'
+import { stepsOfLoadedModel } from '../../control-panel/workflow/reload/steps-needing-reload.ts'
 import type { WorkflowScript } from '../../control-panel/workflow/workflow-records.ts'
 import { hasDependencyDomain } from '../dependencies.ts'
 import { refreshControlPanelResources } from '../install/panel-lists.ts'
@@ -32,11 +33,13 @@ export class ModelConfigReadiness {
     workflow: WorkflowScript,
   ): Promise<boolean> {
     const hasBackgrounds = hasDependencyDomain(preset, 'backgrounds') || refreshDomains.includes('backgrounds')
-    const scene = itemSceneRuntimeConfig(workflow)
-    if (!hasBackgrounds && !scene) return true
+    if (!hasBackgrounds && !itemSceneRuntimeConfig(workflow)) return true
     return this.#check.run(async () => {
       const panel = await this.#panel()
-      return panel === null || makeReady(panel, hasBackgrounds, scene)
+      if (panel === null) return true
+      // A model that the preset loads gets its hotkey for item scenes after that
+      const scene = itemSceneRuntimeConfig({ steps: [...stepsOfLoadedModel(panel, workflow)] })
+      return (!hasBackgrounds && !scene) || makeReady(panel, hasBackgrounds, scene)
     })
   }
 }

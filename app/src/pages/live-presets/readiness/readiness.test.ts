@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 
 const { bridge } = await vi.hoisted(() => import('../../../services/fake-bridge.ts'))
 const user = vi.hoisted(() => ({ agrees: false, isForGood: false, questions: 0 }))
@@ -14,10 +14,14 @@ vi.mock('../../../components/choice-dialog.ts', () => ({
 }))
 
 import type { TemplateResult } from 'lit-html'
+import { delay } from '../../../../../shared/async/time-limit.ts'
 import { i18n } from '../../../services/i18n.ts'
+import { Turn } from '../../../stage/show.ts'
+import { stage } from '../../../stage/stage.ts'
 import { cleanStatus } from '../../control-panel/live/reload-status-rules.ts'
 import type { Panel } from '../../control-panel/panel.ts'
 import type { ModelConfigReloadStatus } from '../../control-panel/reload-status.ts'
+import { normalizedScript } from '../../control-panel/workflow/normalize.ts'
 import { assetOf, presetOf } from '../fake-presets.ts'
 import { packagedWorkflow } from '../show/packaged-workflow.ts'
 import { LivePresetLoadNotice } from './load-notice.ts'
@@ -51,8 +55,36 @@ test.each([
   ['lighting that is off', [], [lights(false)], ''],
   ['both', [sized('a', 30)], [lights(true)], 'slowLoadLargeAndColorOverlay 30.0'],
 ])('before %s the user is told what takes long', (_what, assets, steps, told) => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
   expect(LivePresetLoadNotice.show({ steps }, presetOf(assets))).toBe(told !== '')
+  vi.advanceTimersByTime(2000)
   expect(bridge.journal).toEqual(told ? [`warning ${told}`] : [])
+})
+
+test.each([
+  ['a show that begins at once needs no warning', 100, true, []],
+  ['the warning goes when a slow show begins', 9000, true, ['warning slow', 'taken back: slow']],
+  ['it also goes when the show can not begin', 9000, false, ['warning slow', 'taken back: slow']],
+])('%s', async (_what, loadingMs, isReady, expected) => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  vi.mocked(i18n.t).mockReturnValue('slow')
+  const turn = new Turn()
+  const prepare = async () => {
+    LivePresetLoadNotice.show({ steps: [lights(true)] }, {}, turn)
+    await delay(loadingMs)
+    return isReady
+  }
+  // The show plays for a minute
+  const stepsFrom = () => delay(60_000).then(() => [])
+  const script = normalizedScript({})
+  const end = stage.play({ panel: { getTab: () => undefined } as never, script, prepare, stepsFrom }, turn)
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(bridge.journal.filter(entry => entry.endsWith('slow'))).toEqual(expected)
+  stage.stop()
+  await vi.runAllTimersAsync()
+  await end
 })
 
 const pending = (mode: 'reload' | 'restart'): ModelConfigReloadStatus => ({

@@ -160,6 +160,48 @@ test.each([
   },
 )
 
+test.each([
+  [0, 1],
+  [1, 0],
+])(
+  'of two presets that are still being read the one clicked later is shown, read first or last (%i)',
+  async (...order) => {
+    const readings = [Promise.withResolvers<object>(), Promise.withResolvers<object>()]
+    bridge.answers.officialLivePresetWorkflow = readings.map(({ promise }) => promise)
+    void page.enableLivePreset(concert)
+    void page.enableLivePreset(beach)
+    await pass(100)
+    for (const number of order) {
+      readings[number]?.resolve(showOf(['guitar.png', 'umbrella.png'][number] ?? ''))
+      await pass(1000)
+    }
+    expect([...marks(), shown().at(-1)]).toEqual(['', 'running', 'item umbrella.png'])
+  },
+)
+
+test("to tidy up after presets leaves the user's own workflow playing", async () => {
+  const script = host.store.createScript('Mine')
+  host.store.updateScript(script.id, { steps: showOf('cup.png').workflow.steps as never })
+  void host._runScript()
+  await pass(1000)
+  await page.endLivePreset(concert)
+  await page.deactivateLivePreset()
+  expect(host._workflowRunning).toBe(true)
+})
+
+test('to end a preset leaves the items that its user wanted to keep', async () => {
+  CPPlaybackCleanup.save({ enabled: true, items: true, postfx: false })
+  vi.spyOn(CPPlaybackCleanup, 'chooseExistingItems').mockResolvedValue('keep')
+  const instances = [{ instanceID: 'hat' }]
+  answer('cpGetItems', { items: [{ fileName: 'hat.png', loadedCount: 1, instances }], itemsInSceneCount: 1 })
+  answer('cpUnloadAllItems', { unloadedCount: 1, instanceIDs: ['guitar'] })
+  void page.enableLivePreset(concert)
+  await pass(6000)
+  expect(marks()).toEqual(['active', ''])
+  await page.endLivePreset(concert)
+  expect(bridge.calls.filter(([name]) => name === 'cpUnloadAllItems')).toEqual([['cpUnloadAllItems', ['hat']]])
+})
+
 test('to stop ends the show at once, also one that is still being prepared', async () => {
   const use = page.enableLivePreset(concert)
   await pass(1000)

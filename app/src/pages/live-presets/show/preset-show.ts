@@ -98,7 +98,7 @@ export class PresetShow {
     if (existingItems === 'cancel' || turn.signal.aborted) return null
 
     const { workflow, preset } = packaged
-    const slowLoadNoticeShown = LivePresetLoadNotice.show(workflow, preset)
+    const slowLoadNoticeShown = LivePresetLoadNotice.show(workflow, preset, turn)
     stage.stopOthers(turn)
     const installed = await this.#install(workflow, preset, turn)
     if (!installed) return null

@@ -95,7 +95,7 @@ test('a step without a scene touches nothing; scenes come one after the other', 
 
 test('a second click joins the first; a scene that is gone says so', async () => {
   const resolve = vi.fn(() => sceneResource(scene))
-  const stage = { layersOnStage: () => [], noteRemoved: () => {} }
+  const stage = { layersOnStage: () => [], isOutdated: () => false, noteRemoved: () => {} }
   const runs = new SceneRuns({ ...stage, player, refresh: async () => false, resolve, onChange: () => {} })
   bridge.answers.cpPrepareItemScene = { success: true }
   const [one, other] = [runs.run('tea'), runs.run('other')]

@@ -25,6 +25,7 @@ export class SceneCards {
       refresh: () => tab.refreshWorkflowItemScenes(),
       resolve: id => tab.resolveWorkflowResource(id, 'itemScene'),
       layersOnStage: id => tab.layersOfScene(id),
+      isOutdated: id => tab.isSceneOutdated(id),
       noteRemoved: layers => tab.noteLayersRemoved(layers),
       onChange: () => tab.redraw(),
     })

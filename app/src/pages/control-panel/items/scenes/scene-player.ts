@@ -1,5 +1,5 @@
 import { ExclusiveGate } from '../../../../../../shared/async/exclusive-gate.ts'
-import type { UnknownRecord } from '../../../../../../shared/records.ts'
+import { recordOf, textOf, type UnknownRecord } from '../../../../../../shared/records.ts'
 import { errorText } from '../../../../../../shared/results.ts'
 import { sceneSlot } from '../../../../../../shared/scene-slot.ts'
 import type { ItemSceneRecord, SceneOnStage } from '../../../../../bridge/control-panel.ts'
@@ -13,10 +13,11 @@ import { type ItemSceneConfig, ItemSceneConfigProtocol, sceneCapability } from '
 import { type SceneOutcome, warningAbout } from './scene-outcome.ts'
 
 /**
- * Key of the last loaded scene in the settings. It is stored because the scene stays in VTube Studio when the launcher
- * quits.
+ * Keys of the last loaded scene and its version in the settings. They are stored because the scene stays in VTube Studio
+ * when the launcher quits.
  */
 const loadedIdKey = 'item_scene_loaded_last'
+const loadedVersionKey = 'item_scene_loaded_version'
 
 export interface SceneRequest {
   /** A workflow step, or a resource in that form. A scene in the step takes precedence over the members below. */
@@ -34,6 +35,7 @@ export class ScenePlayer {
   readonly #slot = new ExclusiveGate()
   /** The saved scene that the launcher loaded last. VTube Studio doesn't know: it gets all of them under one name. */
   #loadedId = readStored(loadedIdKey)
+  #loadedVersion = readStored(loadedVersionKey)
 
   constructor(panel: Panel, onStageChange: () => void) {
     this.#panel = panel
@@ -54,7 +56,7 @@ export class ScenePlayer {
       if (!config || reason) return withoutConfig(reason)
       try {
         const outcome = await this.#show(sceneId, config)
-        if (outcome.success) this.#remember(sceneId)
+        if (outcome.success) this.#remember(sceneId, textOf(recordOf(config.template).templateSha256))
         this.#onStageChange()
         const warning = warningAbout(outcome)
         if (warning) showWarning(warning)
@@ -66,9 +68,18 @@ export class ScenePlayer {
     })
   }
 
-  #remember(sceneId: string): void {
+  #remember(sceneId: string, version: string): void {
     this.#loadedId = sceneId
+    this.#loadedVersion = version
     writeStored(loadedIdKey, sceneId)
+    writeStored(loadedVersionKey, version)
+  }
+
+  /** Returns true if viewers see a version of the scene that the launcher has loaded before it was saved again. */
+  isOutdated({ sceneKey, templateSha256 }: ItemSceneRecord, onStage: readonly SceneOnStage[]): boolean {
+    const isLoaded = sceneKey === this.#loadedId && onStage.some(({ name }) => name === sceneSlot.name)
+    // A damaged scene has no version, and can only be removed
+    return isLoaded && Boolean(this.#loadedVersion && templateSha256) && this.#loadedVersion !== templateSha256
   }
 
   /** Returns the layers of a saved scene that viewers see, whether the launcher or the user has loaded it. */

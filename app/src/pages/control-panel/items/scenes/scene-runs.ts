@@ -14,11 +14,16 @@ interface SceneSource {
   resolve(sceneId: string): TabResource | null
   /** Returns the ids of the scene's layers that viewers see. */
   layersOnStage(sceneId: string): readonly string[]
+  /** Whether viewers see an older version of the scene than the saved one. */
+  isOutdated(sceneId: string): boolean
   noteRemoved(layers: readonly string[]): void
   onChange(): void
 }
 
-/** Loads an item scene when its card is clicked, one at a time, and removes it with a second click. */
+/**
+ * Loads an item scene when its card is clicked, one at a time, and removes it with a second click. A scene that was
+ * changed since is loaded again.
+ */
 export class SceneRuns {
   readonly #source: SceneSource
   #running: { readonly sceneId: string; readonly outcome: Promise<SceneOutcome> } | null = null
@@ -41,15 +46,21 @@ export class SceneRuns {
       showWarning(i18n.t('cp.items.sceneApplying'))
       return this.#running.outcome
     }
-    const layers = this.#source.layersOnStage(sceneId)
-    const work = layers.length > 0 ? this.#remove(layers) : this.#show(sceneId)
-    const outcome = work.finally(() => {
+    const outcome = this.#toggle(sceneId).finally(() => {
       this.#running = null
       this.#source.onChange()
     })
     this.#running = { sceneId, outcome }
     this.#source.onChange()
     return outcome
+  }
+
+  async #toggle(sceneId: string): Promise<SceneOutcome> {
+    const { refresh, isOutdated, layersOnStage } = this.#source
+    // The user may have saved the scene again in VTube Studio
+    if (!(await refresh())) console.warn('[CP-Items] item scenes could not be read again; using those known')
+    const layers = isOutdated(sceneId) ? [] : layersOnStage(sceneId)
+    return layers.length > 0 ? this.#remove(layers) : this.#show(sceneId)
   }
 
   #remove(layers: readonly string[]): Promise<SceneOutcome> {
@@ -65,10 +76,8 @@ export class SceneRuns {
   }
 
   async #show(sceneId: string): Promise<SceneOutcome> {
-    const { player, refresh, resolve } = this.#source
+    const { player, resolve } = this.#source
     try {
-      // The user may have saved the scene again in VTube Studio
-      if (!(await refresh())) console.warn('[CP-Items] item scenes could not be read again; using those known')
       const scene = resolve(sceneId)
       if (!scene || scene.canTrigger === false) {
         showWarning(i18n.t('cp.items.sceneInvalid'))

@@ -4,7 +4,6 @@ import type { CPResource } from '../../resource.ts'
 import type { ClipPosition, WorkflowHost } from '../host.ts'
 import { normalizedStep } from '../normalize.ts'
 import { workflowCreateSpecialStep, workflowCreateStepFromResource } from '../step-factory.ts'
-import { spanOfClip } from '../timeline/geometry.ts'
 import { stepLength } from '../timeline-model.ts'
 import { lengthOr } from '../values.ts'
 import type { PlayableStep, WorkflowScript } from '../workflow-records.ts'
@@ -59,21 +58,15 @@ function addStep(host: WorkflowHost, script: WorkflowScript, newStep: PlayableSt
   const isTimeline = host._viewMode === 'timeline'
   const laneId = typeof wanted.laneId === 'string' && wanted.laneId ? wanted.laneId : 'track_1'
   const isPlaced = typeof wanted.startMs === 'number' && Number.isFinite(wanted.startMs)
-  const nextFreeMs = isTimeline ? endOfLane(script, laneId, host._timelineScale()) : 0
+  const nextFreeMs = isTimeline ? endOfLane(script, laneId) : 0
   const startMs = isPlaced ? lengthOr(wanted.startMs) : nextFreeMs
   const clip = { kind: 'step', data: normalizedStep({ ...newStep, laneId, startMs }) } as const
   addClips(host, script, [isTimeline ? withRoom(script, clip, clip.data) : clip])
   host._scrollStepIntoView(clip.data.id)
 }
 
-/**
- * Returns the time in milliseconds at which the last step of the lane ends as it is drawn. Short steps are drawn wider
- * than they are, and a new step must not cover them.
- */
-function endOfLane({ steps }: WorkflowScript, laneId: string, scale: number): number {
-  const ends = steps.flatMap(data => {
-    const { width } = spanOfClip({ kind: 'step', data }, scale)
-    return data.laneId === laneId ? data.startMs + Math.max(stepLength(data), Math.ceil(width / scale)) : []
-  })
-  return Math.max(0, ...ends)
+/** Returns the time in milliseconds at which the last step of the lane ends. */
+function endOfLane({ steps }: WorkflowScript, laneId: string): number {
+  const onLane = steps.filter(step => step.laneId === laneId)
+  return onLane.reduce((end, step) => Math.max(end, step.startMs + stepLength(step)), 0)
 }

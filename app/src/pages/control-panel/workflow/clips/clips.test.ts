@@ -97,7 +97,14 @@ test('what goes with its lane leaves the selection too', async () => {
   expect(script.tracks.map(({ id }) => id)).toEqual(['track_1'])
 })
 
-test('a card is added where nothing on its lane covers it, or where it is dropped', () => {
+test.each([0.04, 0.12, 0.5])('at a scale of %s, each added card begins at the end of the last one', timelineScale => {
+  tab._uiState.timelineScale = timelineScale
+  tab.store.setActiveScriptId(tab.store.createScript('Faces').id)
+  for (const name of ['Wink', 'Grin', 'Nod']) tab._addResourceToScript(resource(name))
+  expect(tab._currentScript()?.steps.map(({ startMs }) => startMs)).toEqual([0, 300, 600])
+})
+
+test('a card is added after the last step of its lane, or where it is dropped', () => {
   tab._addResourceToScript(resource('Wink'))
   tab._addResourceToScript(resource('Grin'), { laneId: 'track_2', startMs: 2000 })
   insertSpecialStep(tab, 'wait')
@@ -107,7 +114,7 @@ test('a card is added where nothing on its lane covers it, or where it is droppe
     'C 3500 2',
     'Wink 4000 1',
     'Grin 2000 2',
-    '*等待 4900 1',
+    '*等待 4300 1',
     'song 0 3',
   ])
   tab._showAs('vertical')

@@ -41,9 +41,20 @@ test('says which reload a workflow needs before it can run, even if its steps ar
   expect(pendingReload(host.cp, imported)).toEqual({ mode: 'restart', count: 1, reason: '' })
 })
 
-test('calls a workflow ready only when the reload for it is over', () => {
-  const texts = [true, false].map(isReloading => preflightBanner(null, null, isReloading, []).values.join(' '))
-  expect(texts.map(text => text.includes('✓'))).toEqual([false, true])
+test.each([
+  ['a tick when nothing is in the way', null, [], true, ['', '✓ workflow.preflightOk']],
+  ['nothing while the workflow can not run, or when it changes the model', null, [], false, ['', '']],
+  ['one line for the first warning, one for all others', null, ['a', 'b', 'c'], false, ['is-warning', 'a\nb · c']],
+  [
+    'all warnings below a notice',
+    { message: 'bound', type: 'success' as const },
+    ['a', 'b'],
+    true,
+    ['is-warning', 'bound\na · b'],
+  ],
+])('above the steps stands %s', (_what, notice, warnings, isReady, expected) => {
+  const [className, title] = preflightBanner(notice, warnings, isReady).values
+  expect([className, title]).toEqual(expected)
 })
 
 test('a notice stays long enough to be read, and a newer one takes its place', () => {

@@ -1,7 +1,6 @@
 import { html, type TemplateResult } from 'lit-html'
 import { icon } from '../../../../components/icon.ts'
 import { i18n } from '../../../../services/i18n.ts'
-import { inUserLanguage } from '../../../../services/user-language.ts'
 import type { Panel } from '../../panel.ts'
 import { stepsNeedingReload } from '../reload/steps-needing-reload.ts'
 import type { WorkflowScript } from '../workflow-records.ts'
@@ -24,34 +23,20 @@ export function pendingReload(panel: Panel, script: Pick<WorkflowScript, 'steps'
 }
 
 /**
- * Shows the notice if there is one, else the reload that the workflow needs and the `warnings`. `isBlocked`: the workflow
- * can't run although it needs no reload, because a reload is in progress or VTube Studio is closed.
+ * Shows the notice and the warnings in two lines, or the tick if there are none. `isReady`: the workflow can run without
+ * a reload of the model.
  */
-export function preflightBanner(
-  pending: PendingReload | null,
-  notice: Notice | null,
-  isBlocked: boolean,
-  warnings: readonly string[],
-): TemplateResult {
-  if (notice) {
-    const className = notice.type === 'error' ? 'is-error' : 'is-warning'
-    return banner(className, notice.message, html`${icon('info', '!')}${notice.message}`)
-  }
-  const [first, ...others] = [...(pending ? [reloadText(pending)] : []), ...warnings]
+export function preflightBanner(notice: Notice | null, warnings: readonly string[], isReady: boolean): TemplateResult {
+  const [first, ...others] = [...(notice ? [notice.message] : []), ...warnings]
   const lines = [first, others.join(' · ')].filter(Boolean)
-  if (lines.length === 0) return banner('', isBlocked ? '' : `✓ ${i18n.t('workflow.preflightOk')}`)
-  return banner('is-warning', lines.join('\n'), html`${lines.map(line => html`<div>⚠ ${line}</div>`)}`)
-}
-
-function reloadText({ mode, count, reason }: PendingReload): string {
-  return i18n.t('workflow.preflightWarn', {
-    mode: i18n.t(mode === 'restart' ? 'workflow.vtsRestart' : 'workflow.modelReload'),
-    count,
-    reason: inUserLanguage(reason) || i18n.t('workflow.pendingStepReason'),
-  })
+  if (lines.length === 0) return banner('', isReady ? `✓ ${i18n.t('workflow.preflightOk')}` : '')
+  const content = lines.map(
+    (line, index) => html`<div>${notice && index === 0 ? icon('info', '!') : '⚠ '}${line}</div>`,
+  )
+  return banner(notice?.type === 'error' ? 'is-error' : 'is-warning', lines.join('\n'), content)
 }
 
 /** Renders the banner. Its title repeats the text, which can be cut off. */
-function banner(className: string, text: string, content: string | TemplateResult = text): TemplateResult {
+function banner(className: string, text: string, content: string | readonly TemplateResult[] = text): TemplateResult {
   return html`<div class="cp-wf-preflight ${className}" id="cp-wf-preflight" role="status" title=${text}>${content}</div>`
 }

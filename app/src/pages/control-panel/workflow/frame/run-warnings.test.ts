@@ -6,11 +6,12 @@ import { useTexts } from '../../../../i18n/use-texts.ts'
 import { CPPlaybackCleanup } from '../cleanup/playback-cleanup.ts'
 import type { WorkflowHost } from '../host.ts'
 import { normalizedScript } from '../normalize.ts'
+import type { PendingReload } from './preflight.ts'
 import { runWarnings } from './run-warnings.ts'
 
 vi.mock('../../../../utils/toast.ts')
 
-/** Smile and wink are on, and the folder has both. */
+/** Smile and wink are on. */
 const hotkeys = ['smile', 'wink', 'tears', 'clear'].map(name => ({
   hotkeyID: name,
   name,
@@ -19,7 +20,6 @@ const hotkeys = ['smile', 'wink', 'tears', 'clear'].map(name => ({
   active: name === 'smile' || name === 'wink',
 }))
 const tabs = {
-  expressions: { getWorkflowFolderResources: () => [{ id: 'smile' }, { id: 'wink' }] },
   items: { _items: [] as object[] },
   postfx: { _shownEffects: { activePreset: '', activeEffectCount: 0 } },
 }
@@ -37,20 +37,19 @@ const host = {
 } as unknown as WorkflowHost
 
 /** Returns the warnings for steps such as `expression smile`, a second apart. */
-const warningsFor = (steps: string, playheadMs = 0) => {
+const warningsFor = (steps: string, pending: PendingReload | null = null) => {
   const moduleIds: Record<string, string> = {
     expression: 'expressions',
     expressionFolder: 'expressions',
     model: 'models',
   }
   const script = normalizedScript({
-    playheadMs,
     steps: steps.split(', ').map((text, index) => {
       const [type = '', ...name] = text.split(' ')
       return { type, moduleId: moduleIds[type] ?? `${type}s`, targetId: name.join(' '), startMs: index * 1000 }
     }),
   })
-  return runWarnings(host, script).join('\n')
+  return runWarnings(host, script, pending).join('\n')
 }
 
 beforeEach(async () => {
@@ -58,23 +57,7 @@ beforeEach(async () => {
   CPPlaybackCleanup.save({ enabled: true, expressions: false })
 })
 
-const off = 'On already, will go off:'
-
 test.each([
-  [
-    'a face that is on is turned off by the first step that has its key',
-    'expression smile, expression smile',
-    `${off} smile`,
-  ],
-  ['one that is off comes on', 'expression tears', ''],
-  ['a folder turns its faces off when all are on', 'expressionFolder moods, expression wink', `${off} moods`],
-  [
-    'but not when the step before has turned one of them off',
-    'expression smile, expressionFolder moods',
-    `${off} smile`,
-  ],
-  ['after all were turned off, nothing is on', 'expression clear, expression smile', ''],
-  ['another model comes with a face of its own', 'model yuzu, expression smile', ''],
   [
     'steps without a target do nothing',
     'item hat, expression lost frown, expression lost frown, background lost beach',
@@ -89,15 +72,16 @@ test.each([
   expect(warningsFor(steps)).toBe(expected)
 })
 
-test('an item scene reloads a model that lacks the key for scenes', () => {
-  expect(warningsFor('itemScene beach')).toBe('Needs model reload: 1 item - some steps need reload')
+test('a run reloads a model that lacks the key for item scenes, unless it loads another one before', () => {
+  const reloadsFirst = 'Run first reloads the model, to prepare its item scenes'
+  expect(warningsFor('itemScene beach')).toBe(reloadsFirst)
+  expect(warningsFor('itemScene beach, model yuzu')).toBe(reloadsFirst)
   expect(warningsFor('model yuzu, itemScene beach')).toBe('')
+  // Steps that wait for a reload and scenes are one sum
+  const pending = { mode: 'reload', count: 2, reason: '' } as const
+  expect(warningsFor('itemScene beach', pending)).toBe('Needs model reload: 3 items - some steps need reload')
   hotkeys.push({ hotkeyID: '5eed1a00ff', name: '', file: '', type: 'ToggleItemScene', active: false })
   expect(warningsFor('itemScene beach')).toBe('')
-})
-
-test('what lies before the playhead is no matter', () => {
-  expect(warningsFor('expression smile, expression tears', 1100)).toBe('')
 })
 
 test('what a run takes off first is named, unless its user has switched that off', () => {

@@ -247,7 +247,13 @@ export class WorkflowTabDisplay {
 
   /** True when the click was on a card or a control among the materials. */
   clickMaterials(event: MouseEvent, meta: ClickMeta): boolean {
-    return this.#materials.click(event, meta)
+    const isHandled = this.#materials.click(event, meta)
+    if (isHandled) {
+      // The click may have changed what steps do, such as the ⚡ of a folder
+      this.resources.reset(this.#tab._ensureActiveScript())
+      this.drawSoon()
+    }
+    return isHandled
   }
 }
 

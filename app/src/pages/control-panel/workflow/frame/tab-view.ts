@@ -2,12 +2,14 @@ import { html, nothing, type TemplateResult } from 'lit-html'
 import { classMap } from 'lit-html/directives/class-map.js'
 import { icon } from '../../../../components/icon.ts'
 import { i18n } from '../../../../services/i18n.ts'
+import type { Panel } from '../../panel.ts'
 import * as WorkflowShortcutSupport from '../../shortcuts/shortcut-support.ts'
 import { CPPlaybackCleanup } from '../cleanup/playback-cleanup.ts'
 import { moduleIcon, workflowModuleLabel } from '../editor/step-display.ts'
 import { stepEditor } from '../editor/step-editor.ts'
 import type { WorkflowHost, WorkflowLayout, WorkflowViewMode } from '../host.ts'
-import { scriptList } from '../list/script-list.ts'
+import { nameOf, scriptList } from '../list/script-list.ts'
+import { loadsOtherModel } from '../reload/steps-needing-reload.ts'
 import { shortcutOf } from '../script-shortcuts.ts'
 import { shareButtons } from '../share-buttons.ts'
 import { arrangement, WORKFLOW_MODULES } from '../step-types.ts'
@@ -122,11 +124,11 @@ function moduleTabs(activeModule: string): readonly TemplateResult[] {
 function stepsHead(host: WorkflowHost, notice: Notice | null, { enterRunBar }: TabHandlers): TemplateResult {
   const script = host._currentScript()
   const pending = pendingReload(host.cp, script)
-  const isBlocked = host._modelReload.inProgress !== null || host.cp.isVtsLost
+  const isReady = host._modelReload.inProgress === null && !host.cp.isVtsLost && !changesModel(host.cp, script)
   return html`
     <div class="cp-wf-area-head" @pointerenter=${enterRunBar}>
       <span class="cp-wf-area-title">${i18n.t('workflow.stepsTitle')}</span>
-      ${preflightBanner(pending, notice, isBlocked, runWarnings(host, script))}
+      ${preflightBanner(notice, script ? runWarnings(host, script, pending) : [], isReady)}
       <div class="cp-wf-controls">
         <div class="segmented">${viewButton(host, 'timeline', 'workflow.timelineMode')}${viewButton(host, 'vertical', 'workflow.verticalMode')}</div>
         ${quickSettings(script)}
@@ -137,6 +139,11 @@ function stepsHead(host: WorkflowHost, notice: Notice | null, { enterRunBar }: T
       </div>
     </div>
   `
+}
+
+/** True when a run loads another model: the avatar leaves the stage for some seconds then. */
+function changesModel(panel: Panel, script: WorkflowScript | null): boolean {
+  return loadsOtherModel(panel, script?.steps.filter(({ enabled }) => enabled) ?? [])
 }
 
 function viewButton({ _viewMode }: WorkflowHost, mode: WorkflowViewMode, text: string): TemplateResult {
@@ -168,9 +175,10 @@ function runButton(
 ): TemplateResult {
   const reload = _modelReload.inProgress?.beforeRun ? _modelReload.inProgress : null
   const text = reload ? reloadingText(reload.mode) : i18n.t(_run ? 'workflow.stop' : 'workflow.run')
+  const title = _run ? `${i18n.t('workflow.stop')} · ${nameOf(_run.script)}` : runStartText(script)
   return html`
     <button class="btn btn-primary cp-wf-run ${classMap({ 'is-running': _workflowRunning, 'is-preparing': _run !== null && !_workflowRunning })}"
-      type="button" title=${_run ? nothing : runStartText(script)} aria-busy=${reload ? 'true' : nothing}><span class="icon" aria-hidden="true">▶</span>${text}</button>
+      type="button" title=${title} aria-busy=${reload ? 'true' : nothing}><span class="icon" aria-hidden="true">▶</span>${text}</button>
   `
 }
 

@@ -9,15 +9,23 @@ import { WORKFLOW_DEFAULT_NAME } from '../normalize.ts'
 import type { RootEntry } from '../script-store.ts'
 import type { WorkflowScript } from '../workflow-records.ts'
 
-export function scriptList({ store }: Pick<WorkflowHost, 'store'>): TemplateResult {
-  const activeId = store.getActiveScriptId()
+/** Ids of the workflows that the list marks. Null when there is none. */
+interface MarkedScripts {
+  /** The workflow that the tab shows. */
+  readonly activeId: string | null
+  /** The workflow that viewers see. */
+  readonly playingId: string | null
+}
+
+export function scriptList({ store, _run }: Pick<WorkflowHost, 'store' | '_run'>): TemplateResult {
+  const marked = { activeId: store.getActiveScriptId(), playingId: _run?.isPlaying ? _run.script.id : null }
   const entries = store.listRootEntries()
   if (entries.length === 0) return html`<p class="cp-wf-list-empty">${i18n.t('workflow.emptyList')}</p>`
   const blocks = lazyBlocks({
     entries,
     keyOf: ({ type, id }) => `${type}:${id}`,
     draw: (entry, isNear) =>
-      entry.type === 'folder' ? folderView(entry, activeId) : scriptRow(entry.script, null, activeId, isNear),
+      entry.type === 'folder' ? folderView(entry, marked) : scriptRow(entry.script, null, marked, isNear),
     className: 'cp-wf-script-rows',
   })
   return html`${blocks}`
@@ -26,13 +34,13 @@ export function scriptList({ store }: Pick<WorkflowHost, 'store'>): TemplateResu
 function scriptRow(
   script: WorkflowScript,
   folderId: string | null,
-  activeId: string | null,
+  { activeId, playingId }: MarkedScripts,
   isNear: boolean,
 ): TemplateResult {
   const { id } = script
   const name = nameOf(script)
   return html`
-    <div class="cp-wf-script-item ${classMap({ active: id === activeId })}" draggable="true" tabindex="0"
+    <div class="cp-wf-script-item ${classMap({ active: id === activeId, 'is-running': id === playingId })}" draggable="true" tabindex="0"
       aria-current=${id === activeId ? 'true' : nothing} title=${`${name}\n${historyOf(script)}`}
       data-script-id=${id} data-entry-key=${folderId ? nothing : `script:${id}`} data-folder-id=${folderId ?? nothing}>
       <span class="cp-wf-script-name">${name}</span>
@@ -52,13 +60,14 @@ function scriptRow(
 
 function folderView(
   { id, folder, scripts }: Extract<RootEntry, { readonly type: 'folder' }>,
-  activeId: string | null,
+  marked: MarkedScripts,
 ): TemplateResult {
   const { name, collapsed } = folder
+  const hidesPlaying = collapsed && scripts.some(script => script.id === marked.playingId)
   const toggle = i18n.t(collapsed ? 'workflow.expandFolder' : 'workflow.collapseFolder')
   return html`
     <div class="cp-wf-folder ${classMap({ 'is-collapsed': collapsed })}" data-folder-id=${id} data-entry-key=${`folder:${id}`}>
-      <div class="cp-wf-folder-head" data-folder-id=${id} draggable="true" tabindex="0" title=${name}>
+      <div class="cp-wf-folder-head ${classMap({ 'is-running': hidesPlaying })}" data-folder-id=${id} draggable="true" tabindex="0" title=${name}>
         <button class="cp-wf-folder-toggle" type="button" tabindex="-1" data-folder-id=${id} title=${toggle} aria-label=${toggle}
           aria-expanded=${!collapsed}>${collapsed ? '▸' : '▾'}</button>
         <span class="cp-wf-script-name">${name}</span>
@@ -74,7 +83,7 @@ function folderView(
         ${repeat(
           scripts,
           script => script.id,
-          script => scriptRow(script, id, activeId, true),
+          script => scriptRow(script, id, marked, true),
         )}
         ${scripts.length === 0 ? html`<p class="cp-wf-list-empty">${i18n.t('workflow.dropWorkflow')}</p>` : nothing}
       </div>

@@ -8,7 +8,7 @@ import { showToast, showWarning } from '../../../../utils/toast.ts'
 import { LivePresetLoadNotice } from '../../../live-presets/readiness/load-notice.ts'
 import { ItemSceneConfigProtocol } from '../../items/scenes/scene-config.ts'
 import type { Panel } from '../../panel.ts'
-import { stepsNeedingReload } from '../reload/steps-needing-reload.ts'
+import { stepsNeedingReload, stepsOfLoadedModel } from '../reload/steps-needing-reload.ts'
 import { runStartMs } from '../timeline-model.ts'
 import type { WorkflowScript, WorkflowStep } from '../workflow-records.ts'
 import { invalidScenesMessage, isItemSceneStep, preflightItemSceneSteps } from './item-scene-steps.ts'
@@ -72,22 +72,17 @@ const checkScenes: RunCheck = (_show, { steps }) => {
   return invalid.length === 0
 }
 
-const noticeMs = 30_000
-let noticeEnds = 0
-
-/**
- * Tells the user that the workflow loads slowly, unless the last such message is still open: several would cover the
- * Run button.
- */
-const announceSlowLoad: RunCheck = (_show, script) => {
-  const isShown = script.meta.slowLoadNoticeShown === true || Date.now() < noticeEnds
-  if (!isShown && LivePresetLoadNotice.show(script, {})) noticeEnds = Date.now() + noticeMs
+const announceSlowLoad: RunCheck = ({ turn }, script) => {
+  if (script.meta.slowLoadNoticeShown !== true) LivePresetLoadNotice.show(script, {}, turn)
   return true
 }
 
-/** Prepares VTube Studio for item scenes. One hotkey shows all of them, so the first scene is enough. */
-const prepareScenes: RunCheck = async ({ panel }, { steps }) => {
-  const first = steps.find(step => step.enabled && isItemSceneStep(step))
+/**
+ * Prepares the loaded model for item scenes. One hotkey shows all of them, so the first scene is enough. A model that the
+ * workflow loads is prepared after that.
+ */
+const prepareScenes: RunCheck = async ({ panel }, script) => {
+  const first = stepsOfLoadedModel(panel, script).find(isItemSceneStep)
   const config = first && ItemSceneConfigProtocol.fromStep(first)
   const result = config && (await panel.getTab('items')?.ensureItemSceneRuntimeReady(config))
   if (!result || result.success) return true

@@ -1,3 +1,5 @@
+import { apiService } from '../../../../services/api-service.ts'
+import { retryUntilAnswered } from '../../../../services/late-answer.ts'
 import { domainsOf } from '../../../../stage/reload-need.ts'
 import type { Show } from '../../../../stage/show.ts'
 import type { StagePlayRequest } from '../../../../stage/stage.ts'
@@ -50,6 +52,7 @@ export function workflowPlayRequest({
       if (mayLackItems) await panel.getTab('items')?.refreshWorkflowItemScenes()
       const turnsOffLighting = inEffectUntilMs === 0 && (await clearBefore(script, existingItems))
       runStart = { turnsOffLighting, inEffectUntilMs }
+      if (existingItems === 'keep') show.keptItems = await loadedItems()
       return true
     },
     async stepsFrom(playheadMs) {
@@ -77,3 +80,12 @@ async function clearBefore({ steps }: WorkflowScript, existingItems: ExistingIte
 const itemsFor = { keep: { items: false }, clear: { items: true }, none: {} } as const
 
 const onlyItems = { enabled: true, expressions: false, items: true, postfx: false, camera: false }
+
+/** Returns the ids of all loaded item instances, also of web pages that only an item scene can load. */
+async function loadedItems(): Promise<readonly string[]> {
+  const answer = await retryUntilAnswered(() => apiService.cpGetItems(false))
+  if (!answer.success) return []
+  const { items, scenesOnStage = [] } = answer
+  const listed = items.flatMap(({ instances }) => instances.map(({ instanceID }) => instanceID))
+  return [...listed, ...scenesOnStage.flatMap(({ instanceIDs }) => instanceIDs)]
+}

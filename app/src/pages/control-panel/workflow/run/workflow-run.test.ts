@@ -347,6 +347,31 @@ test('after another model has come, what it lacks is loaded into it, but VTube S
   expect(host.journal).toEqual([])
 })
 
+test.each<readonly [what: string, steps: readonly string[], preparations: number, played: readonly string[]]>([
+  ['comes without another model', ['itemScene party 0'], 1, ['scene party']],
+  ['comes before another model', ['itemScene party 0', 'model yuzu 1000'], 1, ['scene party', 'model yuzu']],
+  [
+    'comes after another model',
+    ['model yuzu 0', 'itemScene party 500', 'expression smile 1000'],
+    0,
+    ['model yuzu', 'reload: workflow-model-switch-config-apply', 'scene party', 'expression smile'],
+  ],
+])('an item scene that %s reloads only the model that shows it, before anything else', async (...given) => {
+  const [, steps, preparations, played] = given
+  const prepare = vi.fn(async () => ({ success: true }))
+  Object.assign(host.tabs.get('items') ?? {}, { ensureItemSceneRuntimeReady: prepare })
+  const { domains } = host.status
+  const lacksHotkey = { ...domains, itemSceneRuntime: { ...domains.expressions, needsReload: true } }
+  const refresh = async ({ payload = {} } = {}) =>
+    'ensure_item_scene_runtime' in payload ? { ...host.status, needsReload: true, domains: lacksHotkey } : host.status
+  Object.assign(host.cp, { refreshModelConfigReloadState: refresh })
+  store(...steps)
+  await playAll()
+  const entries = host.journal.map(entry => entry.replace(/^\d+ /, ''))
+  expect(entries.filter(entry => !/is there|halts/.test(entry))).toEqual(played)
+  expect(prepare).toHaveBeenCalledTimes(preparations)
+})
+
 test('a run that cannot begin leaves the stage as it is, and says why', async () => {
   store('item hat 0')
   CPPlaybackCleanup.save({ items: true })
@@ -422,20 +447,6 @@ test('what the last show has left and cannot be cleared is told, and the show be
   expect(await playAll()).toBe(true)
   expect(host.journal[0]).toBe('0 item hat')
   expect(shownMessages()).toEqual(['error cp.playbackCleanup.partialFailed'])
-})
-
-test('who starts a slow show again and again is told of it once', async () => {
-  const show = vi.mocked(LivePresetLoadNotice.show).mockReturnValue(true)
-  store('co_light sunset 0')
-  for (let round = 0; round < 3; round += 1) {
-    void play()
-    await pass(1000)
-    host._stopRun()
-  }
-  expect(show).toHaveBeenCalledTimes(1)
-  await pass(30_000)
-  await playAll()
-  expect(show).toHaveBeenCalledTimes(2)
 })
 
 test('the Run button cancels a run that is still being prepared', async () => {

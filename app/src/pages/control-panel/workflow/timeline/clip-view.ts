@@ -11,6 +11,8 @@ import type { DrawnClip } from './timeline-layout.ts'
 import { barHeights, maxBarHeight, wavePath } from './wave.ts'
 
 const compactBelow = 136
+/** A narrower clip has no room for its times. */
+const narrowBelow = 76
 const musicColor = '#2563eb'
 
 export function clipView(host: WorkflowHost, drawn: DrawnClip): TemplateResult {
@@ -24,6 +26,7 @@ function stepClip(host: WorkflowHost, drawn: DrawnClip, step: WorkflowStep): Tem
   const classes = {
     ...statesOf(host, drawn),
     'is-compact': drawn.width < compactBelow,
+    'is-narrow': drawn.width < narrowBelow,
     'is-edited': host._editedStepId === step.id,
     'is-off': !step.enabled,
     missing,

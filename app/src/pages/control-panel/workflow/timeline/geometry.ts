@@ -52,10 +52,15 @@ export interface Span {
   readonly width: number
 }
 
-export const minClipWidths = { step: 108, audio: 180 } as const
+const minClipWidths = { step: 108, audio: 180 } as const
 
 export function spanOfClip(clip: Clip, scale: number, minWidth: number = minClipWidths[clip.kind]): Span {
   return { left: pixelsOf(clip.data.startMs, scale), width: Math.max(minWidth, pixelsOf(lengthOf(clip), scale)) }
+}
+
+/** Returns where a clip is drawn on its lane. */
+export function spanOnPage({ style }: HTMLElement): Span {
+  return { left: Number.parseFloat(style.left), width: Number.parseFloat(style.width) }
 }
 
 /** A rectangle on the lanes, in pixels from their top left corner. */

@@ -3,7 +3,7 @@ import type { WorkflowHost } from '../host.ts'
 import { formatMs, timelineDurationMs } from '../timeline-model.ts'
 import { lengthOr } from '../values.ts'
 import type { WorkflowScript } from '../workflow-records.ts'
-import { labelWidth, pixelsOf, type Span, spanOfClip } from './geometry.ts'
+import { labelWidth, pixelsOf, type Span, spanOnPage } from './geometry.ts'
 import { partOfStep, stepAlong, stepMs, stepTowards } from './scroll-steps.ts'
 
 /** The timeline that the playhead belongs to. */
@@ -123,13 +123,12 @@ export class Playhead {
   }
 
   #clipsOnPage(box: HTMLElement, script: WorkflowScript | null): readonly StepClip[] {
-    const scale = this.#host._timelineScale()
     const steps = new Map(script?.steps.map(step => [step.id, step]))
     return [...box.querySelectorAll<HTMLElement>('[data-clip-kind="step"]')].flatMap(element => {
       const step = steps.get(element.dataset.stepId ?? '')
       if (!step) return []
       const runs = step.enabled && !this.#host.cp.isVtsLost && !this.#host._resolveStepDisplay(step).missing
-      return { element, runs, ...spanOfClip({ kind: 'step', data: step }, scale) }
+      return { element, runs, ...spanOnPage(element) }
     })
   }
 

@@ -33,6 +33,29 @@ test('draws what is in view, and short clips wide enough to be read', () => {
   expect(timelineLayout(script, scale, view, null)).toMatchObject({ trackWidth: 14_436, above: 0, nextLaneNumber: 3 })
 })
 
+test('short clips in a row are drawn beside each other, each at least as wide as it is long', () => {
+  const step = { type: 'expression', durationMs: 300, laneId: 'track_1' }
+  const row = normalizedScript({
+    steps: [
+      { ...step, id: 'c', startMs: 600 },
+      { ...step, id: 'a', startMs: 0 },
+      { ...step, id: 'long', startMs: 1000, durationMs: 2000 },
+      { ...step, id: 'above', startMs: 1200 },
+      { ...step, id: 'b', startMs: 300 },
+      { ...step, id: 'other lane', startMs: 0, laneId: 'track_2' },
+    ],
+  })
+  const clips = timelineLayout(row, scale, view, null).lanes.flatMap(lane => lane.clips)
+  expect(Object.fromEntries(clips.map(({ clip, left, width }) => [clip.data.id, `${left}+${width}`]))).toEqual({
+    a: '0+36',
+    b: '36+36',
+    c: '72+48',
+    long: '120+240',
+    above: '144+108',
+    'other lane': '0+108',
+  })
+})
+
 test('a record with absurd times and a thousand lanes is drawn as quickly as any', () => {
   const tracks = Array.from({ length: 1000 }, (_, index) => ({ id: `track_${index + 1}` }))
   const damaged = normalizedScript({ steps: [{ type: 'wait', startMs: 1e15, durationMs: 1e15 }], tracks })

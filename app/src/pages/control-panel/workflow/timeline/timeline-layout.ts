@@ -1,6 +1,6 @@
 import { clamp } from '../../../../../../shared/numbers.ts'
 import type { CPResource } from '../../resource.ts'
-import { type Clip, clipsOf, keyOf } from '../clips/clip.ts'
+import { type Clip, clipsOf, keyOf, lengthOf } from '../clips/clip.ts'
 import type { ClipPosition } from '../host.ts'
 import { timelineDurationMs, timelineLanes } from '../timeline-model.ts'
 import { nextLaneNumber } from '../tracks.ts'
@@ -10,7 +10,6 @@ import {
   clipHeightOf,
   type Frame,
   laneHeightOf,
-  minClipWidths,
   pixelsOf,
   type Span,
   spanOfClip,
@@ -106,16 +105,38 @@ export function timelineLayout(
 /** Returns all clips with their positions. Music comes first, so that steps are drawn over it. */
 function drawnClips(script: WorkflowScript | null, scale: number, dragged: Dragged | null): readonly DrawnClip[] {
   const clips = clipsOf(script)
-  return [...clips.filter(({ kind }) => kind === 'audio'), ...clips.filter(({ kind }) => kind === 'step')].flatMap(
-    clip => drawnDuringDrag(clip, scale, dragged),
+  const ordered = [...clips.filter(({ kind }) => kind === 'audio'), ...clips.filter(({ kind }) => kind === 'step')]
+  return besideEachOther(
+    ordered.flatMap(clip => drawnDuringDrag(clip, scale, dragged)),
+    scale,
   )
+}
+
+/**
+ * Narrows short clips, which are drawn wider than they are, so that they don't cover the next clip on their lane. Clips
+ * that the user drags keep their width.
+ */
+function besideEachOther(clips: readonly DrawnClip[], scale: number): readonly DrawnClip[] {
+  const resting = clips.filter(({ state }) => state === 'resting').sort((one, other) => other.left - one.left)
+  const room = new Map<DrawnClip, number>()
+  for (const lane of Map.groupBy(resting, ({ clip }) => clip.data.laneId).values()) {
+    let [left, nextLeft] = [Number.POSITIVE_INFINITY, Number.POSITIVE_INFINITY]
+    for (const drawn of lane) {
+      if (drawn.left < left) [left, nextLeft] = [drawn.left, left]
+      room.set(drawn, nextLeft - left)
+    }
+  }
+  return clips.map(drawn => {
+    const width = Math.min(drawn.width, room.get(drawn) ?? drawn.width)
+    return { ...drawn, width: Math.max(width, pixelsOf(lengthOf(drawn.clip), scale)) }
+  })
 }
 
 /** Leaves out clips that lie under 30 others. They are drawn once the user has moved the upper ones away. */
 function withoutHidden(clips: readonly DrawnClip[]): readonly DrawnClip[] {
   const piles = new Map<string, number>()
   const isSeen = ({ clip, left, state }: DrawnClip) => {
-    const position = `${clip.data.laneId} ${Math.floor(left / minClipWidths.step)}`
+    const position = `${clip.data.laneId} ${Math.floor(left / pileWidth)}`
     const above = piles.get(position) ?? 0
     piles.set(position, above + 1)
     return above < maxPile || state !== 'resting'
@@ -123,6 +144,8 @@ function withoutHidden(clips: readonly DrawnClip[]): readonly DrawnClip[] {
   return clips.toReversed().filter(isSeen).reverse()
 }
 const maxPile = 30
+/** In pixels. Even at the smallest scale, steps of the shortest length fit here without lying under each other. */
+const pileWidth = 54
 
 /** Returns the clip as it is drawn during a drag. A clip that is being copied is drawn twice. */
 function drawnDuringDrag(clip: Clip, scale: number, dragged: Dragged | null): readonly DrawnClip[] {

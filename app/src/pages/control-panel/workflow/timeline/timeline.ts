@@ -3,7 +3,16 @@ import { clamp } from '../../../../../../shared/numbers.ts'
 import type { Clip } from '../clips/clip.ts'
 import type { WorkflowHost } from '../host.ts'
 import { timelineLanes } from '../timeline-model.ts'
-import { type Frame, labelWidth, laneHeightOf, type Point, rulerHeight, spanOfClip, zoomedScale } from './geometry.ts'
+import {
+  type Frame,
+  labelWidth,
+  laneHeightOf,
+  type Point,
+  rulerHeight,
+  spanOfClip,
+  spanOnPage,
+  zoomedScale,
+} from './geometry.ts'
 import { Playhead } from './playhead.ts'
 import { type Dragged, timelineLayout } from './timeline-layout.ts'
 import { timelineView } from './timeline-view.ts'
@@ -178,8 +187,8 @@ export class WorkflowTimelineView {
 /** Returns the clips that are wide enough for a text that stays in view. */
 function longClipsIn(box: HTMLElement): readonly LongClip[] {
   return Array.from(box.querySelectorAll<HTMLElement>('.cp-wf-timeline-clip:not(.is-compact)'), element => {
-    const left = Number.parseFloat(element.style.left)
-    return { element, left, right: left + Number.parseFloat(element.style.width) }
+    const { left, width } = spanOnPage(element)
+    return { element, left, right: left + width }
   })
 }
 
