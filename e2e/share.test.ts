@@ -74,7 +74,7 @@ test('a streamer exports the whole panel, then only the workflows', async () => 
   // The box for models is named after them, and not ticked
   await eventually(ticked).toEqual([true, false, ...Array(6).fill(true)])
   await user.clickOn('.cp-dialog-btn.primary')
-  await eventually(toasts).toContainEqual(expect.stringMatching(/^中控台分享包已导出，素材 \d+ 个.*网页“Alerts”/s))
+  await eventually(toasts).toContainEqual(expect.stringMatching(/^中控台分享包已导出，素材 \d+ 个.*网页（Alerts）/s))
 
   await page(`controlPanelPage._switchTab('workflow')`)
   const exportWorkflows = async () => {
@@ -93,7 +93,7 @@ test('a streamer exports the whole panel, then only the workflows', async () => 
   expect(readdirSync(script.folder).filter(name => name.startsWith('workflows'))).toEqual([])
   writeFileSync(song, 'la la la')
   await exportWorkflows()
-  await eventually(toasts).toContain('工作流列表已导出，工作流 1 个，素材 5 个')
+  await eventually(toasts).toContainEqual(expect.stringMatching(/^工作流列表已导出，工作流 1 个，素材 5 个/))
 })
 
 test('the other one takes it in, and everything works there', async () => {

@@ -6,6 +6,7 @@ import { renameWithRetry } from '../../platform/files.ts'
 import { isImageOrVideo, isMusic } from '../../shared/media-files.ts'
 import { newFile, readChunks } from '../large-files.ts'
 import { withUnfinished } from '../unfinished.ts'
+import { portableJson } from './portable-json.ts'
 
 /**
  * Writes a ZIP archive of any size. The file appears only when it is complete. After a failure, an earlier file of this
@@ -80,8 +81,9 @@ export class NewArchive {
     })
   }
 
-  addText(path: string, text: string): PackedFile {
-    return this.addContent(path, Buffer.from(text))
+  /** Adds a record without what must not leave this computer. See `portableJson`. */
+  addRecord(path: string, content: unknown, webPages?: Set<string>): PackedFile {
+    return this.addContent(path, Buffer.from(portableJson(content, webPages)))
   }
 
   addContent(path: string, content: Buffer): PackedFile {

@@ -2,7 +2,6 @@ import * as v from 'valibot'
 import { listOf, text } from '../../shared/outside-records.ts'
 import { RUNTIME_DECRYPTION } from '../../shared/protected-assets.ts'
 import { isRecord } from '../../shared/records.ts'
-import { portableJson } from '../archives/portable-json.ts'
 import { type NewArchive, writeArchive } from '../archives/write-archive.ts'
 import type { Progress } from '../command.ts'
 import { anyFailureOf } from '../failures.ts'
@@ -55,7 +54,7 @@ export async function exportPackage(
   return writeArchive(outputPath, async archive => {
     const { payloads, skipped } = await packAssets(archive, request, progress)
     for (const { workflowPath, workflow } of request.workflows) {
-      if (insidePackage('', workflowPath)) archive.addText(workflowPath, portableJson(workflow, webPages))
+      if (insidePackage('', workflowPath)) archive.addRecord(workflowPath, workflow, webPages)
     }
     const media = new PackageMedia(archive)
     const livePresets = []
@@ -64,7 +63,7 @@ export async function exportPackage(
     const assets = manifest.assets.map(asset => withPackedFile(asset, payloads.get(asset.assetId)))
     const assetRegistry = manifest.assetRegistry.map(entry => withPackedFile(entry, payloads.get(entry.assetId)))
     const content = { ...manifest, assets, assetRegistry, livePresets }
-    archive.addText('manifest.json', portableJson(content, webPages))
+    archive.addRecord('manifest.json', content, webPages)
 
     const skippedAssets = [
       ...skipped,

@@ -87,8 +87,8 @@ export async function exportBundle(
         files: [...files],
       })
     }
-    archive.addText(assetsFile, JSON.stringify({ schema: 'cp_bundle_assets', assets }))
-    archive.addText(manifestFile, portableJson(request.manifest, webPages))
+    archive.addRecord(assetsFile, { schema: 'cp_bundle_assets', assets })
+    archive.addRecord(manifestFile, request.manifest, webPages)
     return packedBefore.size
   })
   const harmful = found.flatMap(page => page.harmful ?? [])

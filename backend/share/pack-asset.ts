@@ -37,7 +37,8 @@ export async function packFiles(
     const target = relative ? `${pathInArchive}/${relative}` : pathInArchive
     const file = path.join(source, relative)
     const model = await modelWithoutLauncherHotkeys(file)
-    const packing = model === null ? archive.addFile(target, file, onChunk) : archive.addText(target, model)
+    const packing =
+      model === null ? archive.addFile(target, file, onChunk) : archive.addContent(target, Buffer.from(model))
     const { sha256 } = await packing
     packed.push({ path: target, sha256 })
   }

@@ -1,4 +1,4 @@
-import { isRecord, recordOf, recordsIn, textOf, type UnknownRecord, valuesIn } from '../../shared/records.ts'
+import { isRecord, recordOf, textOf, type UnknownRecord, valuesIn } from '../../shared/records.ts'
 
 /** A page from the web that an item scene shows, such as an alert box. */
 export interface WebPage {
@@ -71,10 +71,10 @@ function showsOnlyPages(template: UnknownRecord): boolean {
 /** Returns the binding ids of web pages. A template has a binding for each layer. */
 function pageIdsIn(templates: readonly UnknownRecord[]): ReadonlySet<unknown> {
   const ids = templates.flatMap(template => {
-    const layers = layersOf(template)
-    return recordsIn(template.bindings).flatMap(({ bindingId }, index) => (isWebPage(layers[index]) ? [bindingId] : []))
+    const bindings = valuesIn(template.bindings).map(recordOf)
+    return layersOf(template).map((layer, index) => (isWebPage(layer) ? textOf(bindings[index]?.bindingId) : ''))
   })
-  return new Set(ids)
+  return new Set(ids.filter(Boolean))
 }
 
 function pageOf(layer: unknown): WebPage {

@@ -243,7 +243,7 @@ test('what comes in changes nothing that was there', async () => {
     expect(settings()).toMatchObject(own)
     told.push(`${name}: ${bridge.journal.at(-1)?.replace(/^success.*|^warning .*\n/s, '')}`)
   }
-  expect(told).toEqual(Object.keys(waysIn).map(name => `${name}: Kept as you have them: Close`))
+  expect(told).toEqual(Object.keys(waysIn).map(name => `${name}: Kept as you have them: hat.png, Close`))
   expect(readFileSync(path.join(streamer.vts.folders.items, 'hat.png'), 'utf8')).toBe('a hat of the user')
 })
 
