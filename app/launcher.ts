@@ -21,6 +21,7 @@ import { obeyParentProcess } from './lib/remote-control.ts'
 import { applySavedSettings } from './lib/saved-settings.ts'
 import { CONFIG, isPackaged, log, state } from './lib/shared.ts'
 import { appVersion } from './lib/version.ts'
+import { changeVtsFolder } from './lib/vts-folder.ts'
 
 const channelModules: readonly ChannelModuleEntry[] = [
   { name: 'app/ipc/models', load: () => import('./ipc/models.ts') },
@@ -53,7 +54,7 @@ export async function runLauncher(shell: Shell, lock: NameLock): Promise<void> {
 
   state.shell = shell
   startLogger()
-  state.currentVtsRoot = folderFromCommandLine(process.argv)
+  changeVtsFolder(folderFromCommandLine(process.argv))
   applySavedSettings()
   Registry.registerLauncher()
   Registry.saveVirtualDrive(state.launcherSettings.virtualDrive)

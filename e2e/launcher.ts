@@ -121,7 +121,7 @@ export function userOf(launcher: Launcher) {
  * Returns the centre of the first matching element once it can be clicked there. Waits for dialogs that are opening and
  * for elements that are moving.
  */
-const placeToClick = (selector: string) => `(async () => {
+export const placeToClick = (selector: string) => `(async () => {
   let before, cover
   // On a busy computer, an animation can begin many frames after its element has got it
   const isAnimated = ({ playState, effect }) => playState === 'running' && effect.getComputedTiming().endTime < Infinity

@@ -43,17 +43,6 @@ test('a new user finds a show without missing assets, and one click plays it', a
   expect(
     await page(`parseFloat(getComputedStyle(document.querySelector('.cp-wf-playhead')).translate)`),
   ).toBeGreaterThan(400)
-  // Also with another workflow open, and from other tabs, the user sees what plays
-  const playing = () =>
-    page(
-      `[...document.querySelectorAll('.cp-wf-script-item.is-running, .cp-tab.is-running')].map(({ innerText }) => innerText.split('\\n')[0])`,
-    )
-  const shows = `controlPanelPage.getTab('workflow')`
-  await page(`${shows}._openScript(${shows}.store.createScript('Later').id)`)
-  expect(await playing()).toEqual(['Workflows', 'Summer evening'])
-  expect(await page(`document.querySelector('.cp-wf-run').title`)).toBe('Stop · Summer evening')
-  await page(`${shows}.store.deleteScript(${shows}._currentScript().id)`)
-  await page(`${shows}._openScript(${shows}.store.getActiveScriptId())`)
   // A show displays messages only for failures
   expect(await page(`[...document.querySelectorAll('.toast')].map(toast => toast.textContent)`)).toEqual([])
   await press(' ')
@@ -62,6 +51,29 @@ test('a new user finds a show without missing assets, and one click plays it', a
   await user.clickOn('.cp-wf-run', 2)
   await eventually(() => page(`controlPanelPage.getTab('workflow')._workflowRunning`)).toBe(true)
   await page(`controlPanelPage.getTab('workflow')._stopRun()`)
+})
+
+test('the list, the navigation and the Stop button say which workflow plays while another one is open', async () => {
+  const marked = () =>
+    page(
+      `[...document.querySelectorAll('.is-running > :is(.cp-wf-script-name, .nav-label)')].map(name => name.innerText)`,
+    )
+  const stopTitle = () => page(`document.querySelector('.cp-wf-run').title`)
+  await page(`(() => {
+    const tab = controlPanelPage.getTab('workflow')
+    globalThis.played = tab._currentScript().id
+    void tab._runScript()
+    tab._openScript(tab.store.createScript('Later').id)
+  })()`)
+  await eventually(marked).toEqual(['Workflows', 'Summer evening'])
+  expect(await stopTitle()).toBe('Stop · Summer evening')
+  await page(`(() => {
+    const tab = controlPanelPage.getTab('workflow')
+    tab._stopRun()
+    tab.store.deleteScript(tab._currentScript().id)
+    tab._openScript(played)
+  })()`)
+  await eventually(marked).toEqual([])
 })
 
 test('after a change of tabs, the view shows where a stopped show goes on', async () => {
@@ -143,13 +155,13 @@ test('a workflow is built from nothing with the keyboard, and played', async () 
   await focus('#cp-wf-step-list')
   await press('Alt+ArrowRight')
   await press('Alt+ArrowDown')
-  expect(await clips()).toEqual(['Tears 0+300 1', '*Tears 1000+300 1'])
+  expect(await clips()).toEqual(['Tears 0+300 1', '*Tears 400+300 1'])
   await press('ArrowLeft')
   await press('Enter')
   await eventually(() => page(`document.activeElement.id`)).toBe('cp-wf-edit-name')
   await page(`document.querySelector('#cp-wf-edit-start').value = '2'`)
   await press('Enter')
-  expect(await clips()).toEqual(['Tears 2000+300 1', 'Tears 1000+300 1'])
+  expect(await clips()).toEqual(['Tears 2000+300 1', 'Tears 400+300 1'])
   vts.clearLists()
   await press(' ')
   await eventually(() => vts.requests('HotkeyTriggerRequest').length).toBe(2)
@@ -161,7 +173,7 @@ test('a workflow is built from nothing with the keyboard, and played', async () 
   await press('ArrowDown')
   await press('ArrowDown')
   await press('Enter')
-  await eventually(() => page(`document.querySelector('#cp-wf-edit-start')?.value`)).toBe('1.00')
+  await eventually(() => page(`document.querySelector('#cp-wf-edit-start')?.value`)).toBe('0.40')
   await press('Escape')
 })
 

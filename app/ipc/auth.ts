@@ -47,7 +47,7 @@ export function register(): void {
 }
 
 function ask<Reply extends Result>(command: CommandName, args: BackendArguments) {
-  return orRefusal(command, () => askBackend<Reply>(command, { vts: state.currentVtsRoot || null, ...args }), {})
+  return orRefusal(command, () => askBackend<Reply>(command, { vts: state.currentVtsRoot, ...args }), {})
 }
 
 function getAuthRecords(orderId: string) {
@@ -59,7 +59,7 @@ async function verifyStreamer(streamerId: string, context?: StreamerContext): Pr
   try {
     const { license_id, order_id, character_name, character, platform } = context ?? {}
     const about = { license_id, order_id, character: character_name || character, platform }
-    const args = { vts: state.currentVtsRoot || null, streamer_id: streamerId, ...about }
+    const args = { vts: state.currentVtsRoot, streamer_id: streamerId, ...about }
     return await askBackend('verify-douyin-streamer-id', args)
   } catch (error) {
     log().error('校验抖音ID失败:', errorText(error))

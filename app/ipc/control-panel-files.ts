@@ -22,7 +22,7 @@ import { type UnfinishedImport, unfinishedImportKey } from '../bridge/unfinished
 import { isChineseEdition, pageLanguage } from '../lib/page-language.ts'
 import { localJson } from '../lib/panel-routes.ts'
 import { changeSharedRendererState } from '../lib/renderer-state.ts'
-import { withRuntimeWatchdog } from '../lib/runtime-watchdog.ts'
+import { runtimeWatchdog } from '../lib/runtime-watchdog.ts'
 import { state } from '../lib/shared.ts'
 import { runStoppable } from '../lib/stoppable-transfer.ts'
 
@@ -164,7 +164,7 @@ function guardedByWatchdog<Members extends object>(
   run: () => Promise<Answer<Members>>,
 ): Promise<Answer<Members>> {
   const isGlobal = payload.global_edition === true
-  return withRuntimeWatchdog(state.currentVtsRoot, isGlobal, { probeRuntimeOnSuccess: true }, run)
+  return runtimeWatchdog.withRuntimeWatchdog(state.currentVtsRoot, isGlobal, { probeRuntimeOnSuccess: true }, run)
 }
 
 export async function selectAudioFile(title?: string): Promise<Answer<AudioFile>> {

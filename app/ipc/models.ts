@@ -12,16 +12,10 @@ import { pageLanguage } from '../lib/page-language.ts'
 import { type BackendArguments, callPython, withVtsArg } from '../lib/python-bridge.ts'
 import { Registry } from '../lib/registry.ts'
 import { waitForRuntimeStop } from '../lib/runtime-stop-coordinator.ts'
-import {
-  type ActionContext,
-  beginRuntimeStopAction,
-  finishRuntimeStopAction,
-  recoverRuntimeWatchdogAfterFailedStop,
-  runtimeStopBackendArgs,
-  withRuntimeWatchdog,
-} from '../lib/runtime-watchdog.ts'
+import { type ActionContext, locationOf, runtimeStopBackendArgs, runtimeWatchdog } from '../lib/runtime-watchdog.ts'
 import { log, state } from '../lib/shared.ts'
 import { checkVtsRunning } from '../lib/vts-check.ts'
+import { changeVtsFolder } from '../lib/vts-folder.ts'
 import { vtsLiveBridge } from '../lib/vts-live-bridge.ts'
 import { confirmOldModelsAndRetry } from './old-models.ts'
 
@@ -45,11 +39,11 @@ export function register(): void {
     checkVtsRunning: vtsRoot => orFailure(checkVtsRunning(vtsRoot)),
     checkSlowModeStatus: () => orFailure(callPython('check-slow-mode'), { enabled: false, active_models: [] }),
     encryptedRuntimeStatus(vtsRoot) {
-      rememberFolder(vtsRoot)
+      changeVtsFolder(vtsRoot)
       return orFailure(callPython('encrypted-runtime-status', withVtsArg()))
     },
     repairCorruptedModel(datPath, vtsRoot, globalEdition) {
-      rememberFolder(vtsRoot)
+      changeVtsFolder(vtsRoot)
       const args = { ...withVtsArg(), dat: String(datPath ?? ''), ...switches({ global_edition: globalEdition }) }
       return orFailure(callPython('repair-model', args), { code: 'REPAIR_BACKEND_FAILED' })
     },
@@ -107,11 +101,11 @@ async function detectVts(): Promise<AnyAnswer> {
   if (state.currentVtsRoot) return { success: true, vts_root: state.currentVtsRoot, method: 'command_line' }
   const saved = Registry.getVtsPath()
   if (saved && existsIfReadable(path.join(saved, 'VTube Studio.exe'))) {
-    state.currentVtsRoot = saved
+    changeVtsFolder(saved)
     return { success: true, vts_root: saved, method: 'registry' }
   }
   const result = await callPython('detect')
-  if (result.success) rememberFolder(textOf(result.vts_root))
+  if (result.success) changeVtsFolder(textOf(result.vts_root))
   return result
 }
 
@@ -119,7 +113,7 @@ async function detectVts(): Promise<AnyAnswer> {
  * Lists the models. Throws with a reason in the user's language, since an empty list would mean that there are none.
  */
 async function scanModelCatalog(vtsRoot: string, globalEdition: boolean): Promise<readonly ModelCatalogEntry[]> {
-  rememberFolder(vtsRoot)
+  changeVtsFolder(vtsRoot)
   const args = { ...withVtsArg(), ...switches({ global_edition: globalEdition }) }
   const result = await orFailure(callPython('scan-catalog', args))
   const list = Array.isArray(result) ? result : result.data
@@ -138,8 +132,8 @@ function runtimeAction(
   watchdog: { readonly probeRuntimeOnSuccess?: boolean },
   run: (context: ActionContext) => Promise<AnyAnswer>,
 ): Promise<AnyAnswer> {
-  rememberFolder(vtsRoot)
-  return orFailure(withRuntimeWatchdog(vtsRoot, globalEdition === true, watchdog, run))
+  changeVtsFolder(vtsRoot)
+  return orFailure(runtimeWatchdog.withRuntimeWatchdog(vtsRoot, globalEdition === true, watchdog, run))
 }
 
 /** Runs an action that stops the runtime. Records the runtime before it waits for anything. */
@@ -149,14 +143,14 @@ async function stopAction(
   globalEdition: boolean,
   extra: BackendArguments = {},
 ): Promise<AnyAnswer> {
-  rememberFolder(vtsRoot)
-  const stop = beginRuntimeStopAction(vtsRoot, globalEdition === true)
+  changeVtsFolder(vtsRoot)
+  const stop = runtimeWatchdog.beginRuntimeStopAction(vtsRoot, globalEdition === true)
   const args = runtimeStopBackendArgs(stop, extra)
   const run = () => (command === 'stop' ? waitForRuntimeStop(args) : callPython(command, args))
   const answer = vtsLiveBridge.runExclusiveOneShot(run, { resume: false })
   const result = await orFailure(answer)
-  finishRuntimeStopAction(result)
-  await recoverRuntimeWatchdogAfterFailedStop(result, stop)
+  runtimeWatchdog.finishRuntimeStopAction(result)
+  await runtimeWatchdog.recoverRuntimeWatchdogAfterFailedStop(result, stop)
   return result
 }
 
@@ -187,14 +181,6 @@ async function orFailure(answer: Promise<AnyAnswer>, more: UnknownRecord = {}): 
   } catch (error) {
     return { ...failure(error), ...more }
   }
-}
-
-function rememberFolder(vtsRoot: string): void {
-  if (vtsRoot) state.currentVtsRoot = vtsRoot
-}
-
-function locationOf(context: ActionContext): BackendArguments {
-  return { vts: context.vtsRoot || state.currentVtsRoot, mount: context.mountLetter }
 }
 
 function editionOf(context: ActionContext): BackendArguments {

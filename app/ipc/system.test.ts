@@ -68,10 +68,10 @@ test('a runtime that Windows has brought up gives way to a new drive letter whil
 
 test('the drive letter stays while a launch is under way that has read it already', async () => {
   script.answer({ 'runtime-mount-status': { lines: [{ success: true, active: false }] } })
-  const { withRuntimeWatchdog } = await import('../lib/runtime-watchdog.ts')
+  const { runtimeWatchdog } = await import('../lib/runtime-watchdog.ts')
   const launch = Promise.withResolvers<{ success: boolean }>()
   const change = ask('setVirtualDrive', 'X')
-  const launched = withRuntimeWatchdog('/VTS', false, {}, () => launch.promise)
+  const launched = runtimeWatchdog.withRuntimeWatchdog('/VTS', false, {}, () => launch.promise)
   expect(await change).toMatchObject({ code: 'VIRTUAL_DRIVE_RUNTIME_ACTIVE', mount: 'O' })
   launch.resolve({ success: false })
   await launched
@@ -79,7 +79,7 @@ test('the drive letter stays while a launch is under way that has read it alread
 })
 
 test('Windows startup: arguments, and the folder that is missing', async () => {
-  shared.state.currentVtsRoot = null
+  Object.assign(shared.state, { currentVtsRoot: null })
   expect(await ask('setRuntimeAutostart', { enabled: true })).toMatchObject({
     success: false,
     error: 'Please select the VTube Studio folder first.',

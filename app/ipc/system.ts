@@ -27,9 +27,10 @@ import {
   writeSharedRendererStateKey,
 } from '../lib/renderer-state.ts'
 import { isVerifiedStop, waitForRuntimeStop } from '../lib/runtime-stop-coordinator.ts'
-import { unlessRuntimeStarts } from '../lib/runtime-watchdog.ts'
+import { runtimeWatchdog } from '../lib/runtime-watchdog.ts'
 import { log, normalizeVirtualDrive, state } from '../lib/shared.ts'
 import { appVersion } from '../lib/version.ts'
+import { lastVtsFolder } from '../lib/vts-folder.ts'
 
 const success = { success: true } as const
 
@@ -138,7 +139,7 @@ async function setVirtualDrive(requested: string): Promise<VirtualDriveAnswer> {
   const current = currentDrive()
   if (mount === current) return { ...success, mount, unchanged: true, registrySynced: mirrorDrive(mount) }
 
-  const refusal = await unlessRuntimeStarts(() => reasonToKeepDrive(current), runtimeActive(current))
+  const refusal = await runtimeWatchdog.unlessRuntimeStarts(() => reasonToKeepDrive(current), runtimeActive(current))
   if (refusal) return refusal
   if (!Registry.saveVirtualDrive(mount)) return saveFailure
   if (!storeDrive(mount)) return { ...saveFailure, rollbackFailed: !Registry.saveVirtualDrive(current) }
@@ -158,7 +159,7 @@ function driveFailure(code: string, error: string): VirtualDriveAnswer {
  * stopped instead.
  */
 async function reasonToKeepDrive(current: string): Promise<VirtualDriveAnswer | null> {
-  const vts = state.currentVtsRoot || Registry.getVtsPath()
+  const vts = lastVtsFolder()
   const answer = await invokePythonSafe('runtime-mount-status', { vts, mount: current })
   if (!answer.success) {
     const reason = answer.error || 'Unable to verify the current encrypted runtime.'

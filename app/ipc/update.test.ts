@@ -69,7 +69,7 @@ beforeAll(async () => {
   await mkdir(served('temp'))
   await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve))
   state.logger = { info() {}, warn() {}, error() {} } as never
-  state.currentVtsRoot = '/VTube Studio'
+  Object.assign(state, { currentVtsRoot: '/VTube Studio' })
   state.shell = {
     openPath: async (file: string) => opened.push(file),
     openExternal: async (address: string) => opened.push(address),

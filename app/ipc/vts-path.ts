@@ -5,6 +5,7 @@ import { registerHandlers } from '../bridge/host.ts'
 import { type VtsPathValidation, vtsFolderRequests } from '../bridge/vts-folder.ts'
 import { Registry } from '../lib/registry.ts'
 import { state } from '../lib/shared.ts'
+import { changeVtsFolder } from '../lib/vts-folder.ts'
 import { detectRunningVts, findVtsInSubdirs, isValidVtsPath } from '../lib/vts-utils.ts'
 import { vtsFolderTexts } from './vts-path-texts.ts'
 
@@ -57,7 +58,7 @@ async function chooseManually(texts: Texts): Promise<VtsPathValidation> {
 const cancelled = { valid: false, cancelled: true } as const
 
 function acceptFolder(folder: string): VtsPathValidation {
-  state.currentVtsRoot = folder
+  changeVtsFolder(folder)
   Registry.saveVtsPath(folder)
   return { valid: true, path: folder, fixed: true }
 }

@@ -19,7 +19,7 @@ beforeAll(async () => {
   for (const { register } of await Promise.all(modules)) register()
 })
 beforeEach(() => {
-  shared.state.currentVtsRoot = '/vts'
+  Object.assign(shared.state, { currentVtsRoot: '/vts' })
   script.answer({})
 })
 afterAll(() => script.remove())
@@ -74,7 +74,7 @@ test.each<[string, unknown[], string]>([
 })
 
 test('without a VTube Studio folder the commands run without one', async () => {
-  shared.state.currentVtsRoot = null
+  Object.assign(shared.state, { currentVtsRoot: null })
   await ask('shopGetProducts')
   expect(script.starts.findLast(({ event }) => event === 'start')?.items).toEqual([])
 })

@@ -2,9 +2,9 @@ import { errorText, type Result } from '../../shared/results.ts'
 import { endAttachedBackends, switches } from './backend-process.ts'
 import { callPython } from './python-bridge.ts'
 import { finishTasks } from './quit-tasks.ts'
-import { Registry } from './registry.ts'
 import { isVerifiedStop, waitForRuntimeStop } from './runtime-stop-coordinator.ts'
 import { log, state } from './shared.ts'
+import { lastVtsFolder } from './vts-folder.ts'
 import { vtsLiveBridge } from './vts-live-bridge.ts'
 
 /** Cleans up after the window has closed. The caller ends the process afterwards. */
@@ -25,7 +25,7 @@ export async function finishAfterWindow(): Promise<void> {
 /** True when the runtime may keep running because its watchdog guards it, or when it is already gone. */
 async function mayRuntimeStay(): Promise<boolean> {
   try {
-    const args = { mount: driveSetting(), vts: state.currentVtsRoot || Registry.getVtsPath() }
+    const args = { mount: driveSetting(), vts: lastVtsFolder() }
     // A busy computer can take long to answer, and a wrong guess takes the avatar off the stage
     const status = await callPython('runtime-mount-status', args, { timeoutMs: 20_000 })
     if (!status.success) throw new Error(reasonOf(status) || 'no status')

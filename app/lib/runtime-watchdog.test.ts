@@ -25,7 +25,7 @@ vi.mock('./python-bridge.ts', () => ({
   },
 }))
 
-let watchdog: typeof import('./runtime-watchdog.ts')
+let watchdog: typeof import('./runtime-watchdog.ts').runtimeWatchdog
 let shared: typeof import('./shared.ts')
 const done = { success: true }
 const failed = { success: false }
@@ -35,7 +35,7 @@ beforeEach(async () => {
   Object.assign(backend, { calls: [], started: [], hold: null, pid: process.ppid })
   backend.status = { success: true, active: true, owned_vfs_process: true }
   backend.vts = { success: true, vts_running: true }
-  watchdog = await import('./runtime-watchdog.ts')
+  ;({ runtimeWatchdog: watchdog } = await import('./runtime-watchdog.ts'))
   shared = await import('./shared.ts')
 })
 
@@ -137,6 +137,13 @@ test('a late answer for another folder never replaces the newer runtime', async 
   expect(backend.started.map(args => args.vts)).toEqual(['D:\\New'])
 })
 
+test('a watchdog that starts late leaves commands the folder that the user has chosen meanwhile', async () => {
+  const launch = watchdog.captureRuntimeWatchdogAction('D:\\Old', true)
+  Object.assign(shared.state, { currentVtsRoot: 'D:\\New' })
+  expect(await after(done, launch)).toMatchObject({ started: true })
+  expect(shared.state.currentVtsRoot).toBe('D:\\New')
+})
+
 test('a target that changes during the check gets a check of its own', async () => {
   let release = () => {}
   backend.hold = new Promise(resolve => {
@@ -184,9 +191,10 @@ test('an action that throws is followed up like a failed one', async () => {
 test('a stop keeps to the folder and letter of its beginning, and ends the reuse of a watchdog', async () => {
   await after(done)
   const stop = watchdog.beginRuntimeStopAction('D:\\VTS', true)
-  shared.state.currentVtsRoot = 'D:\\Other'
+  Object.assign(shared.state, { currentVtsRoot: 'D:\\Other' })
   shared.state.launcherSettings.virtualDrive = 'X'
-  const args = watchdog.runtimeStopBackendArgs(stop, { skip_vts: true })
+  const { runtimeStopBackendArgs } = await import('./runtime-watchdog.ts')
+  const args = runtimeStopBackendArgs(stop, { skip_vts: true })
   expect(args).toEqual({ vts: 'D:\\VTS', mount: 'O', skip_vts: true, global_edition: true })
   watchdog.finishRuntimeStopAction(done)
   await watchdog.recoverRuntimeWatchdogAfterFailedStop(done, stop)

@@ -1,16 +1,17 @@
-import type { UnknownRecord } from '../../shared/records.ts'
+import { textOf, type UnknownRecord } from '../../shared/records.ts'
 import { errorText } from '../../shared/results.ts'
 import { DEFAULT_VIRTUAL_DRIVE, driveLetter } from '../../shared/virtual-drive.ts'
 import { importEarlierStorage } from './earlier-storage.ts'
 import { Registry } from './registry.ts'
 import { readSettings } from './renderer-state.ts'
 import { log, state } from './shared.ts'
+import { changeVtsFolder } from './vts-folder.ts'
 
 /** Applies the settings that the main process needs before the page can send them. */
 export function applySavedSettings(): void {
   const settings = savedSettings()
   state.stopModelOnLauncherExit = settings.stopModelOnLauncherExit === true
-  if (typeof settings.vtsPath === 'string' && settings.vtsPath) state.currentVtsRoot = settings.vtsPath
+  changeVtsFolder(textOf(settings.vtsPath))
   state.launcherSettings.plainTextureFiles = settings.plainTextureFiles !== false
   state.launcherSettings.virtualDrive =
     driveLetter(String(settings.virtualDrive ?? '')) ?? Registry.getVirtualDrive() ?? DEFAULT_VIRTUAL_DRIVE

@@ -39,7 +39,7 @@ function argumentsFor(row: AnyCommandRequest, given: readonly unknown[], folder?
 
 /** Runs the command of a request. Never rejects, even if the page calls the request without its arguments. */
 export function askOrRefuse({ command, fallback, timeoutMs }: AnyCommandRequest, args: MakeArguments): Promise<Result> {
-  const run = () => askBackend(command, args({ vts: state.currentVtsRoot || null }), { timeoutMs })
+  const run = () => askBackend(command, args({ vts: state.currentVtsRoot }), { timeoutMs })
   return orRefusal(command, run, fallback)
 }
 

@@ -13,7 +13,8 @@ export interface MainState {
   shell: Shell | null
   /** Stays set after the window has closed; test `destroyed` before use. */
   mainWindow: ShellWindow | null
-  currentVtsRoot: string | null
+  /** Changed by `changeVtsFolder` alone. */
+  readonly currentVtsRoot: string | null
   logger: DebugLogger | null
   isQuitting: boolean
   isUpdating: boolean

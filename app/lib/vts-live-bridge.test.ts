@@ -10,7 +10,7 @@ beforeAll(async () => {
   process.env.LAUNCHER_BACKEND = backend
   ;({ state } = await import('./shared.ts'))
   ;({ vtsLiveBridge: bridge } = await import('./vts-live-bridge.ts'))
-  state.currentVtsRoot = '/games/VTube Studio'
+  Object.assign(state, { currentVtsRoot: '/games/VTube Studio' })
   state.launcherSettings.virtualDrive = 'q:'
 })
 
@@ -18,7 +18,7 @@ afterAll(() => bridge.closeAll())
 
 test('the backend starts in its resident mode and hears the folder and drive of the moment', async () => {
   const first = await bridge.call('get_items', { action: 'other', mount: '' })
-  state.currentVtsRoot = '/games/other'
+  Object.assign(state, { currentVtsRoot: '/games/other' })
   const second = await bridge.call('get_items', { vts: '/mine' })
   expect(first).toMatchObject({
     arguments: ['vts-live-bridge', '--vts', '/games/VTube Studio', '--mount', 'Q'],

@@ -178,8 +178,8 @@ export class AppWindow implements ShellWindow {
     return Buffer.from(data, 'base64')
   }
 
-  click(x: number, y: number, times?: number): Promise<void> {
-    return click(this.#browser.page, x, y, times)
+  click(x: number, y: number, times?: number, msBetween?: number): Promise<void> {
+    return click(this.#browser.page, x, y, times, msBetween)
   }
 
   dropFiles(x: number, y: number, files: readonly string[]): Promise<void> {

@@ -99,8 +99,11 @@ export interface ShellWindow {
   evaluate(expression: string): Promise<unknown>
   /** Returns a PNG image of the page. */
   screenshot(): Promise<Uint8Array>
-  /** Sends real mouse input, for tests. `times` clicks follow each other as quickly as in a double click. */
-  click(x: number, y: number, times?: number): Promise<void>
+  /**
+   * Moves the mouse and clicks, for tests. The browser counts several clicks as a double click; 0 clicks only move the
+   * mouse.
+   */
+  click(x: number, y: number, times?: number, msBetween?: number): Promise<void>
   dropFiles(x: number, y: number, files: readonly string[]): Promise<void>
   type(text: string): Promise<void>
   /** Presses a key with its modifiers, such as `Enter` or `Control+Shift+K`. */

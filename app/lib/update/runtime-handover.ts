@@ -2,9 +2,9 @@ import { isRecord, textOf, type UnknownRecord } from '../../../shared/records.ts
 import { type AnyAnswer, errorText } from '../../../shared/results.ts'
 import { switches } from '../backend-process.ts'
 import { invokePythonSafe } from '../python-bridge.ts'
-import { Registry } from '../registry.ts'
 import { fallbackCacheState, waitForRuntimeStop } from '../runtime-stop-coordinator.ts'
 import { log, state } from '../shared.ts'
+import { lastVtsFolder } from '../vts-folder.ts'
 import { createRuntimeRecoveryBackup, modelCacheFolder } from './recovery-backups.ts'
 
 /** What the user is told before the update continues with an older save of the model settings. */
@@ -86,7 +86,7 @@ export async function mayHaveUnsavedChanges(runtime = runtimeArguments()): Promi
 type RuntimeArguments = Readonly<Record<'vts' | 'mount', string>>
 
 function runtimeArguments(): RuntimeArguments | null {
-  const vts = state.currentVtsRoot || Registry.getVtsPath()
+  const vts = lastVtsFolder()
   return vts ? { vts, mount: state.launcherSettings.virtualDrive || 'O' } : null
 }
 

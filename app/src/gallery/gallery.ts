@@ -3,6 +3,7 @@ import '../pages/models/models.css'
 import './gallery.css'
 import { html, render, type TemplateResult } from 'lit-html'
 import { dialogBox } from '../components/dialog-box.ts'
+import { ignoreSecondClicks } from '../components/double-click.ts'
 import { emptyState } from '../components/empty-state.ts'
 import { field } from '../components/field.ts'
 import { icon } from '../components/icon.ts'
@@ -11,6 +12,7 @@ import { select } from '../components/select.ts'
 import { slider } from '../components/slider.ts'
 import { switchRow } from '../components/switch-row.ts'
 import { tabs } from '../components/tabs.ts'
+import { showTooltips } from '../components/tips.ts'
 import { dialogManager } from '../utils/dialog-manager.ts'
 import { hideLoading, showLoading } from '../utils/loading-overlay.ts'
 import { showToast, TOAST_MIN_DURATION_MS, type ToastType } from '../utils/toast.ts'
@@ -405,4 +407,6 @@ function draw(): void {
   render(gallery(), document.body)
 }
 
+ignoreSecondClicks()
+showTooltips()
 setTheme(location.hash.slice(1) || 'light')
