@@ -11,6 +11,10 @@ export function isDiskError(error: unknown): boolean {
   return /^(E[A-Z]+|UNKNOWN)$/.test((error as NodeJS.ErrnoException).code ?? '')
 }
 
+export function isDiskFull(error: unknown): boolean {
+  return ['ENOSPC', 'EDQUOT'].includes((error as NodeJS.ErrnoException).code ?? '')
+}
+
 /** Returns what the disk refused and what the user can do about it. Null for other errors. */
 export function diskTextOf(error: unknown): Text | null {
   if (error instanceof DamagedFile) return damaged

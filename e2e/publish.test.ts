@@ -200,7 +200,7 @@ test('a creator publishes a show, and its next version under the same ids', asyn
   expect([readdirSync(script.folder), manifestOf('next.zip')]).toEqual([before, next])
 })
 
-test('a streamer plays it', async () => {
+test('a streamer installs and plays the published show', async () => {
   await begin(() => {
     const { items, models } = vts.folders
     for (const name of ['mug.png', 'guitar.png', 'sign.png']) rmSync(path.join(items, name))

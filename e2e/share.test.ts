@@ -96,7 +96,7 @@ test('a streamer exports the whole panel, then only the workflows', async () => 
   await eventually(toasts).toContainEqual(expect.stringMatching(/^工作流列表已导出，工作流 1 个，素材 5 个/))
 })
 
-test('the other one takes it in, and everything works there', async () => {
+test('another streamer imports the whole panel, and everything works there', async () => {
   await begin('global')
   writeFileSync(bundle('damaged'), readFileSync(bundle('panel')).subarray(0, -100))
   await open('items')
@@ -133,7 +133,7 @@ test('the other one takes it in, and everything works there', async () => {
   await eventually(shown).toEqual(['Snowfall', 'fan.png', 'mug.png', 'my hat.png'])
 })
 
-test('an import in which the launcher was killed goes on at the next start', async () => {
+test('an import during which the launcher was killed goes on at the next start', async () => {
   vts = await startSimulatedVts({ settings: { modelLoadTime: 50, modelLoadPause: 0 } })
   const userData = mkdtempSync(path.join(script.folder, 'user-'))
   await start('global', userData)

@@ -32,8 +32,8 @@ export async function downloadFile(
   address: string,
   { isNewFile = false, ...rules }: DownloadRules & { readonly isNewFile?: boolean },
 ): Promise<void> {
-  // Fails when the file exists already
-  if (isNewFile) await (await open(file, 'wx')).close()
+  // `wx` fails when the file exists already. Otherwise empty it, or its content would count as received
+  await (await open(file, isNewFile ? 'wx' : 'w')).close()
   const download = new Download(file, address)
   try {
     await download.receive(rules)
@@ -111,7 +111,7 @@ export class Download {
     const length = toCome > 0 ? start + toCome : 0
     this.#isLengthKnown = toCome > 0
     const checkSpace = (received: number) => rules.requireDiskSpace?.(length > 0 ? length - received : 0, received)
-    const report = (received: number) => withinTime(rules.onProgress?.(received, length), rules)
+    const report = (received: number) => silence.pauseDuring(withinTime(rules.onProgress?.(received, length), rules))
     await checkSpace(start)
     await report(start)
     await this.#keepVersion(versionOf(response))
@@ -199,16 +199,27 @@ class SilenceGuard {
   readonly #controller = new AbortController()
   readonly #timer: NodeJS.Timeout
   #gained = 0
+  #isPaused = false
 
   constructor(milliseconds: number) {
     this.#timer = setInterval(() => {
-      if (this.#gained < 16 * 1024) this.#controller.abort()
+      if (this.#gained < 16 * 1024 && !this.#isPaused) this.#controller.abort()
       this.#gained = 0
     }, milliseconds)
   }
 
   get signal(): AbortSignal {
     return this.#controller.signal
+  }
+
+  /** Doesn't blame the server for the time that `work` takes, such as a question to the user. */
+  async pauseDuring(work: Promise<void>): Promise<void> {
+    const startedAt = Date.now()
+    this.#isPaused = true
+    await work
+    this.#isPaused = false
+    // The current interval had too little time left
+    if (Date.now() - startedAt > 1000) this.#gained = Number.POSITIVE_INFINITY
   }
 
   gain(bytes: number): void {

@@ -1,5 +1,6 @@
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
+import { existsIfReadable } from './file-lookup.ts'
 import { applicationDataFolder } from './folders.ts'
 import { runPowerShell } from './powershell.ts'
 import { deleteRegistryValue, readRegistryBytes, readRegistryText } from './registry.ts'
@@ -24,9 +25,15 @@ export function removeStartupEntry(name: string): void {
   rmSync(startupFile(name), { force: true })
 }
 
-/** True when the user has switched off an entry in the Task Manager or in Windows' settings. */
+/**
+ * True when the user has switched off an entry in the Task Manager or in Windows' settings. Windows keeps the mark of a
+ * deleted entry, such as the registry value of an earlier launcher: it says nothing about the other one.
+ */
 export function isStartupEntryOff(name: string): boolean {
-  return approvalsOf(name).some(approval => ((readRegistryBytes(...approval)?.[0] ?? 0) & 1) === 1)
+  const [ofShortcut, ofValue] = approvalsOf(name)
+  const isOff = (approval: RegistryValue) => ((readRegistryBytes(...approval)?.[0] ?? 0) & 1) === 1
+  const isValueThere = readRegistryText(runKey, name) !== null
+  return (existsIfReadable(startupFile(name)) && isOff(ofShortcut)) || (isValueThere && isOff(ofValue))
 }
 
 /** Lets Windows start an entry again that the user had switched off. */
@@ -34,8 +41,10 @@ export function allowStartupEntry(name: string): void {
   for (const approval of approvalsOf(name)) deleteRegistryValue(...approval)
 }
 
+type RegistryValue = readonly [key: string, name: string]
+
 /** Returns the registry values in which Windows remembers whether an entry is off: the first byte is odd then. */
-function approvalsOf(name: string): readonly (readonly [key: string, name: string])[] {
+function approvalsOf(name: string): readonly [ofShortcut: RegistryValue, ofValue: RegistryValue] {
   const key = String.raw`SOFTWARE\Microsoft\Windows\CurrentVersion\Explorer\StartupApproved`
   return [
     [`${key}\\StartupFolder`, `${name}.lnk`],

@@ -2,7 +2,7 @@ import { writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { afterAll, beforeAll, expect, vi } from 'vitest'
 import type { AnyCommandRequest } from '../app/bridge/command-request.ts'
-import { controlPanelRequests, type ShareExport } from '../app/bridge/control-panel.ts'
+import { type BundleExportRequest, controlPanelRequests } from '../app/bridge/control-panel.ts'
 import type { AnyLiveRequest } from '../app/bridge/panel/request.ts'
 import { modelMove } from '../app/bridge/panel/stage.ts'
 import { type FakeLauncher, newLauncher } from '../app/src/pages/control-panel/share/fake-launcher.ts'
@@ -28,7 +28,7 @@ export interface Streamer {
 export const post = {
   file: '',
   /** Request by which the page has exported the last file. */
-  exported: {} as ShareExport,
+  exported: {} as BundleExportRequest,
 }
 
 /** The streamer whose launcher runs now. */
@@ -45,7 +45,7 @@ export function useStreamers(): void {
         return 'action' in row ? current.live.call(row.action, payload) : run(row.command, payload)
       }
     const own: UnknownRecord = {
-      cpExportShare(share: ShareExport) {
+      cpExportShare(share: BundleExportRequest) {
         post.exported = share
         return run('cp-export-share', { ...share, output_path: post.file })
       },

@@ -18,8 +18,8 @@ export type ControlPanelRequests = typeof controlPanelRequests
 export type { ImportedAssets, ImportOutcome } from '../../backend/commands/control-panel-import.ts'
 export type { SceneLayer, SceneLayers } from '../../backend/commands/item-scene-editor.ts'
 export type {
-  ExportedShare,
-  ImportedShare,
+  ExportedBundle,
+  ImportedBundle,
   InstalledAsset,
   InstalledAssets,
   SharedAsset,

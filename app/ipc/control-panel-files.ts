@@ -9,14 +9,14 @@ import type { Text } from '../../shared/text.ts'
 import type {
   AssetImport,
   AudioFile,
+  BundleExportRequest,
+  BundleImportReply,
+  BundleImportRequest,
   BundleInstallation,
-  ChosenShare,
-  ExportedShare,
+  ExportedBundle,
   ImportedAssets,
   InstalledAssets,
-  ShareExport,
-  ShareImport,
-  ShareImportReply,
+  OpenedBundle,
 } from '../bridge/control-panel.ts'
 import { type UnfinishedImport, unfinishedImportKey } from '../bridge/unfinished-import.ts'
 import { isChineseEdition, pageLanguage } from '../lib/page-language.ts'
@@ -108,10 +108,10 @@ export async function installBundleAssets(payload: BundleInstallation): Promise<
 
 const sharePackage = { zh: '分享包', en: 'Share Bundle', ja: '共有パッケージ' }
 const shareFilters = [{ name: sharePackage, extensions: ['zip'] }]
-/** A share can also be a manifest without a ZIP file. */
+/** A bundle can also be a manifest without a ZIP file. */
 const importFilters = [{ name: sharePackage, extensions: ['zip', 'json'] }]
 
-export async function exportShare(payload: ShareExport): Promise<Answer<ExportedShare>> {
+export async function exportShare(payload: BundleExportRequest): Promise<Answer<ExportedBundle>> {
   const output_path = await state.shell?.dialogs.chooseSaveFile({
     title: textOf(payload.title) || '导出分享包',
     suggestedName: shareFileName(textOf(payload.defaultName)),
@@ -132,7 +132,7 @@ export function allowedFileName(name: string): string {
   return name.replace(/[<>:"/\\|?*\u0000-\u001f]+/g, '_')
 }
 
-export async function importShare(payload: ShareImport): Promise<Answer<ChosenShare>> {
+export async function importShare(payload: BundleImportRequest): Promise<Answer<OpenedBundle>> {
   const { bundlePath }: UnknownRecord = { ...payload }
   const given = (textOf(payload.bundle_path) || textOf(bundlePath)).trim()
   const title = textOf(payload.title) || '导入分享包'
@@ -152,7 +152,7 @@ export async function importShare(payload: ShareImport): Promise<Answer<ChosenSh
   }
   await changeSharedRendererState([{ path: [unfinishedImportKey], value: unfinished }])
   const result = await guardedByWatchdog(payload, () =>
-    runStoppable(() => localJson<ShareImportReply>('cp-import-share', { ...request, bundle_path })),
+    runStoppable(() => localJson<BundleImportReply>('cp-import-share', { ...request, bundle_path })),
   )
   const chosen = { selectedFilePath: bundle_path }
   return { ...result, ...chosen, ...(isRecord(result.data) ? { data: { ...result.data, ...chosen } } : {}) }

@@ -1,17 +1,17 @@
 import os from 'node:os'
-import { type WebPage, withoutWebPages } from '../vts/web-pages.ts'
+import { type WebPage, withoutWebPages } from '../../shared/web-pages.ts'
 
 /**
  * Writes a record as JSON for other computers. Every record must go through this function before it leaves this one:
  *
  * - Paths on this computer would reveal the user's name, so they become empty texts.
- * - Pages from the web are removed from item scenes, since their addresses can contain secret keys. Their names are added
- *   to `webPages`, which the user should see.
+ * - Pages from the web are removed from item scenes, and the addresses of other pages lose their parameters, since both
+ *   can contain secret keys. These pages are added to `changed`, which the user should see.
  */
-export function portableJson(content: unknown, webPages = new Set<string>()): string {
+export function portableJson(content: unknown, changed: WebPage[] = []): string {
   const found: WebPage[] = []
   const portable = withoutWebPages(content, found)
-  for (const { name } of found) webPages.add(name)
+  changed.push(...found)
   const addresses = [...new Set(found.map(({ address }) => address))]
   // An address can also be in a note, or in a member that only another version knows
   const withoutAddresses = (text: string) => addresses.reduce((rest, address) => rest.replaceAll(address, ''), text)

@@ -4,21 +4,39 @@ import { pipeline } from 'node:stream/promises'
 import { ZipFile } from 'yazl'
 import { renameWithRetry } from '../../platform/files.ts'
 import { isImageOrVideo, isMusic } from '../../shared/media-files.ts'
+import type { WebPage } from '../../shared/web-pages.ts'
+import { isDiskFull } from '../disk-errors.ts'
 import { newFile, readChunks } from '../large-files.ts'
 import { withUnfinished } from '../unfinished.ts'
 import { portableJson } from './portable-json.ts'
 
 /**
  * Writes a ZIP archive of any size. The file appears only when it is complete. After a failure, an earlier file of this
- * name is still there.
+ * name is still there. `fill` is called again if an asset must be left out: see `NewArchive.tryToPack`.
  */
 export async function writeArchive<Result>(
   file: string,
   fill: (archive: NewArchive) => Promise<Result>,
 ): Promise<Result> {
+  const unreadable = new Map<unknown, unknown>()
+  for (;;) {
+    const archive = new NewArchive(unreadable)
+    const unreadableBefore = unreadable.size
+    try {
+      return await writeOnce(file, archive, fill)
+    } catch (error) {
+      if (unreadable.size === unreadableBefore) throw error
+    }
+  }
+}
+
+function writeOnce<Result>(
+  file: string,
+  archive: NewArchive,
+  fill: (archive: NewArchive) => Promise<Result>,
+): Promise<Result> {
   const temporaryFile = `${file}.${randomBytes(4).toString('hex')}.part`
   return withUnfinished(temporaryFile, async () => {
-    const archive = new NewArchive()
     const written = pipeline(archive.output, newFile(temporaryFile))
     // Stop at once when the disk is full: `fill` alone would wait forever
     const result = await Promise.race([fill(archive), written.then(() => Promise.reject(new Error('Ended too early')))])
@@ -43,9 +61,31 @@ const mtime = new Date(2000, 0, 1)
 
 export class NewArchive {
   readonly #zip = new ZipFile()
+  readonly #unreadable: Map<unknown, unknown>
+  readonly #readErrors = new Set<unknown>()
 
-  constructor() {
-    this.#zip.once('error', error => this.output.destroy(error))
+  constructor(unreadable: Map<unknown, unknown>) {
+    this.#unreadable = unreadable
+    // `addChunks` rejects with errors of the files that it reads
+    this.#zip.on('error', error => this.#readErrors.has(error) || this.output.destroy(error))
+  }
+
+  /** Assets that couldn't be packed, with the errors. `fill` must leave them out. */
+  get unreadable(): ReadonlyMap<unknown, unknown> {
+    return this.#unreadable
+  }
+
+  /**
+   * Packs an asset. If a file can't be read to its end, the whole archive is written again without this asset, since half
+   * a file can't be removed from an archive.
+   */
+  async tryToPack<Packed>(asset: unknown, pack: () => Promise<Packed>): Promise<Packed> {
+    try {
+      return await pack()
+    } catch (error) {
+      if (!isDiskFull(error)) this.#unreadable.set(asset, error)
+      throw error
+    }
   }
 
   get output(): Readable {
@@ -76,14 +116,17 @@ export class NewArchive {
       }
       const content = Readable.from(counted(), { objectMode: false })
       content.once('end', () => resolve({ size: packed, sha256: hash.digest('hex') }))
-      content.once('error', reject)
+      content.once('error', error => {
+        this.#readErrors.add(error)
+        reject(error)
+      })
       this.#zip.addReadStream(content, path, { mtime, compress: !isCompressed(path) })
     })
   }
 
   /** Adds a record without what must not leave this computer. See `portableJson`. */
-  addRecord(path: string, content: unknown, webPages?: Set<string>): PackedFile {
-    return this.addContent(path, Buffer.from(portableJson(content, webPages)))
+  addRecord(path: string, content: unknown, changed?: WebPage[]): PackedFile {
+    return this.addContent(path, Buffer.from(portableJson(content, changed)))
   }
 
   addContent(path: string, content: Buffer): PackedFile {

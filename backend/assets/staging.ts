@@ -62,7 +62,7 @@ export async function stageModels(file: string, staging: string): Promise<readon
   return modelsIn(staging, path.parse(file).name)
 }
 
-/** Throws for a share bundle or live-preset package: its models and items only work together with the rest of it. */
+/** Throws for a bundle or live-preset package: its models and items only work together with the rest of it. */
 async function refusePackage(file: string): Promise<void> {
   const manifest = await withArchive(file, archive => archive.readText('manifest.json'))
   const { success, output } = v.safeParse(packageManifest, manifest)

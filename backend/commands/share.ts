@@ -1,20 +1,20 @@
 import * as v from 'valibot'
 import { type InstalledAsset, type InstalledAssets, installAssets, installRequest } from '../packages/install-assets.ts'
-import { type ExportedShare, exportBundle, exportRequest } from '../share/export-bundle.ts'
-import { type ImportedShare, importBundle, importRequest } from '../share/import-bundle.ts'
+import { type ExportedBundle, exportBundle, exportRequest } from '../share/export-bundle.ts'
+import { type ImportedBundle, importBundle, importRequest } from '../share/import-bundle.ts'
 import type { SharedAsset } from '../share/install-shared.ts'
 import { removeAbandoned } from '../unfinished.ts'
 import { folderCommand } from './control-panel.ts'
 
-export type { ExportedShare, ImportedShare, InstalledAsset, InstalledAssets, SharedAsset }
+export type { ExportedBundle, ImportedBundle, InstalledAsset, InstalledAssets, SharedAsset }
 
-export const exportShare = folderCommand<ExportedShare>(async (installation, { args, progress }) => {
+export const exportShare = folderCommand<ExportedBundle>(async (installation, { args, progress }) => {
   await removeAbandoned()
   const request = v.parse(exportRequest, args.record)
   return { success: true, ...(await exportBundle(request, installation, progress)) }
 })
 
-export const importShare = folderCommand<ImportedShare>(async (installation, { args, progress }) => {
+export const importShare = folderCommand<ImportedBundle>(async (installation, { args, progress }) => {
   await removeAbandoned()
   const request = v.parse(importRequest, args.record)
   const imported = await importBundle(request, installation, args.driveLetter, progress)

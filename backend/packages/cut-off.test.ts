@@ -76,7 +76,7 @@ test.each([
   ['a removal', () => withdraw('show'), [], 1],
   ['a move', moveAway, ['download old 1'], 7],
 ])(
-  '%s that ends at any step costs no package and leaves the store fit for the next change',
+  '%s of packages that is interrupted at any step loses none, and the next change works',
   async (_what, change, after, stride) => {
     for (const isKilled of [true, false]) {
       for (let cutAt = 1, isWhole = false; !isWhole; cutAt += stride) {
@@ -102,7 +102,7 @@ test.each([
   120_000,
 )
 
-test('a move that fails costs the store nothing that lies at the other place already', async () => {
+test('a failed move of the package store deletes nothing that is in the new folder already', async () => {
   await moveAway()
   const { root } = await readStore()
   await clearStore()

@@ -2,9 +2,11 @@ import * as v from 'valibot'
 import { listOf, text } from '../../shared/outside-records.ts'
 import { RUNTIME_DECRYPTION } from '../../shared/protected-assets.ts'
 import { isRecord } from '../../shared/records.ts'
+import { type ChangedPages, changedPages, type WebPage } from '../../shared/web-pages.ts'
 import { type NewArchive, writeArchive } from '../archives/write-archive.ts'
 import type { Progress } from '../command.ts'
 import { anyFailureOf } from '../failures.ts'
+import { type PinnedItem, pinnedItemsOf } from '../share/asset-files.ts'
 import { requireBounds } from '../share/require-bounds.ts'
 import {
   insidePackage,
@@ -26,7 +28,7 @@ export const exportRequest = v.object({
 })
 export type ExportRequest = Readonly<v.InferOutput<typeof exportRequest>>
 
-export interface ExportedPackage {
+export interface ExportedPackage extends ChangedPages {
   readonly outputPath: string
   readonly assetCount: number
   readonly skippedCount: number
@@ -34,8 +36,10 @@ export interface ExportedPackage {
   readonly skippedAssets: readonly SkippedAsset[]
   /** Files of a web page that were left out because Windows would run them. */
   readonly harmful?: readonly string[]
-  /** Names of web pages that were removed from item scenes, since their addresses can contain secret keys. */
-  readonly webPages?: readonly string[]
+  /** Items that were left out because they are pinned to a model. */
+  readonly pinnedItems?: readonly PinnedItem[]
+  /** Names of the models whose files are in the package. */
+  readonly models?: readonly string[]
 }
 
 interface SkippedAsset {
@@ -50,11 +54,11 @@ export async function exportPackage(
 ): Promise<ExportedPackage> {
   const { manifest, outputPath } = request
   requireBounds(manifest, ...request.workflows)
-  const webPages = new Set<string>()
+  const pages: WebPage[] = []
   return writeArchive(outputPath, async archive => {
-    const { payloads, skipped } = await packAssets(archive, request, progress)
+    const { payloads, skipped, pinnedItems } = await packAssets(archive, request, progress)
     for (const { workflowPath, workflow } of request.workflows) {
-      if (insidePackage('', workflowPath)) archive.addRecord(workflowPath, workflow, webPages)
+      if (insidePackage('', workflowPath)) archive.addRecord(workflowPath, workflow, pages)
     }
     const media = new PackageMedia(archive)
     const livePresets = []
@@ -63,20 +67,23 @@ export async function exportPackage(
     const assets = manifest.assets.map(asset => withPackedFile(asset, payloads.get(asset.assetId)))
     const assetRegistry = manifest.assetRegistry.map(entry => withPackedFile(entry, payloads.get(entry.assetId)))
     const content = { ...manifest, assets, assetRegistry, livePresets }
-    archive.addRecord('manifest.json', content, webPages)
+    archive.addRecord('manifest.json', content, pages)
 
     const skippedAssets = [
       ...skipped,
       ...media.missing.map(file => ({ assetId: file, reason: '找不到该图片或视频，或其格式不受支持' })),
     ]
     const harmful = [...payloads.values()].flatMap(payload => payload.harmful ?? [])
+    const models = manifest.assets.filter(({ assetId, domain }) => domain === 'models' && payloads.has(assetId))
     const counts = { assetCount: payloads.size, skippedCount: skippedAssets.length }
     return {
       outputPath,
       ...counts,
       skippedAssets,
       ...(harmful.length > 0 && { harmful }),
-      ...(webPages.size > 0 && { webPages: [...webPages] }),
+      ...changedPages(pages),
+      ...(pinnedItems.length > 0 && { pinnedItems }),
+      ...(models.length > 0 && { models: models.map(({ title }) => title) }),
     }
   })
 }
@@ -91,20 +98,26 @@ async function packAssets(
   const records = new Map(assets.map(record => [record.assetId, record]))
   const payloads = new Map<string, PackedPayload>()
   const skipped: SkippedAsset[] = []
+  const pinnedItems: PinnedItem[] = []
   const paths = [...distinctPaths(manifest.assets)]
   for (const [index, [assetId, pathInPackage]] of paths.entries()) {
     const percent = Math.floor((100 * index) / paths.length)
     progress({ scope: 'share_bundle', message: '正在打包直播预设...', percent })
     const asset = manifest.assets.find(candidate => candidate.assetId === assetId)
     const record = records.get(assetId)
-    const search = asset && record ? findPayload(asset, record) : Promise.resolve(null)
+    const unreadable = archive.unreadable.get(assetId)
+    const search = unreadable ? Promise.reject(unreadable) : asset && record ? findPayload(asset, record) : Promise.resolve(null)
     const source = await search.catch(error => void skipped.push({ assetId, reason: anyFailureOf(error).error ?? '' }))
     if (source === null) skipped.push({ assetId, reason: '找不到素材文件' })
     if (!asset || !record || !source) continue
     const aside = `${outputPath}.${index}.part`
-    payloads.set(assetId, await packPayload(archive, source, { asset, record, pathInPackage, temporaryFile: aside }))
+    const options = { asset, record, pathInPackage, temporaryFile: aside }
+    payloads.set(assetId, await archive.tryToPack(assetId, () => packPayload(archive, source, options)))
+    if (asset.domain === 'models' && source.kind === 'files') {
+      pinnedItems.push(...(await pinnedItemsOf(asset.title, source)))
+    }
   }
-  return { payloads, skipped }
+  return { payloads, skipped, pinnedItems }
 }
 
 /**

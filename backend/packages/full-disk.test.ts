@@ -30,7 +30,7 @@ vi.mock('../../platform/disk-space.ts', () => ({ availableBytes: async () => fre
 
 const place = withServices()
 
-test('a full disk is told, and the package of before stays as it was', async () => {
+test('a download that fills the disk names the reason and leaves the earlier package as it was', async () => {
   const outputPath = path.join(place.vts, 'own.zip')
   const sourcePath = path.join(place.vts, 'song.wav')
   writeFileSync(outputPath, 'the package of before')
@@ -44,7 +44,7 @@ test('a full disk is told, and the package of before stays as it was', async () 
   expect([readFileSync(outputPath, 'utf8'), readdirSync(place.vts)]).toEqual(['the package of before', before])
 })
 
-test('a package without end and without a length stops before the disk is full, and leaves it as it was', async () => {
+test('an endless download stops before the disk is full, and leaves the earlier package as it was', async () => {
   const server = createServer((_request, response) => {
     const piece = Buffer.alloc(1024 ** 2)
     const endless = function* () {

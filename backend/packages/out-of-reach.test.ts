@@ -91,7 +91,7 @@ test('after a crash, a package that was set aside is kept until it can be read',
   expect(await pictures()).toEqual(['picture of show'])
 })
 
-test('packages on a disk that is away are not forgotten, and follow to the folder that was chosen meanwhile', async () => {
+test('packages on a disconnected disk are kept, and later move to the folder that was chosen meanwhile', async () => {
   await moveStore(path.join(disk, 'presets'))
   for (const name of ['show', 'song']) await install(name)
   renameSync(disk, `${disk} away`)
@@ -157,7 +157,7 @@ test('without an index, a package that cannot be read hides no other, and is not
   expect(await pictures()).toEqual(['picture of next', 'picture of show', 'picture of song'])
 })
 
-test('the default folder can be a link to a disk that is away', async () => {
+test('the default folder for packages can be a link to a disconnected disk', async () => {
   await install('show')
   const { root } = await readStore()
   const linked = path.join(disk, 'linked')
@@ -170,7 +170,7 @@ test('the default folder can be a link to a disk that is away', async () => {
   expect(await pictures()).toEqual(['picture of show'])
 })
 
-test('a package whose file is held counts as whole, and another is still found damaged', async () => {
+test('a package with a locked file does not count as damaged, and other damaged ones are still found', async () => {
   const log: string[] = []
   const logged = (text: string) => log.push(text)
   for (const name of ['show', 'song']) await install(name)
@@ -192,7 +192,7 @@ test('a package whose file is held counts as whole, and another is still found d
   )
 })
 
-test('a download that the store cannot take in now is not sent again', async () => {
+test('a package that could not be stored is not downloaded again', async () => {
   await install('show')
   const archive = readFileSync(path.join(folder, 'package.zip'))
   const sentBytes: number[] = []

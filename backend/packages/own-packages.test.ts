@@ -31,7 +31,7 @@ async function filesAfterImport(packagePath: string): Promise<string[]> {
   return livePresets.flatMap(({ dependencyAssets }) => dependencyAssets).map(asset => String(asset.resolvedPayloadPath))
 }
 
-test('two pictures of one name both arrive, and a missing one is told', async () => {
+test('an exported package has two images with the same name, and the answer names a missing one', async () => {
   const { items } = installationAt(place.vts)
   const inItems = (name: string) => newFile(path.join(path.relative(place.vts, items), name))
   const pictures = [
@@ -55,7 +55,7 @@ test('two pictures of one name both arrive, and a missing one is told', async ()
   place.installVts()
 })
 
-test('files of an item scene come from the store alone, and only to names of the launcher', async () => {
+test('files of item scenes are installed only from the package store, and only under names of the launcher', async () => {
   const packagePath = path.join(place.vts, 'scene.zip')
   const assets = [
     { assetId: 'red', domain: 'items', payloadPath: 'payload/mug.png' },
@@ -123,7 +123,7 @@ test('files of an item scene come from the store alone, and only to names of the
   }
 })
 
-test('pages bring all their files along, but nothing that Windows would run or look into', async () => {
+test('web pages are packed and installed with all files except those that Windows runs or reads by itself', async () => {
   const { items } = installationAt(place.vts)
   const inItems = path.relative(place.vts, items)
   const site = ['LICENSE', 'app.webmanifest', 'art/snow.apng', 'index', 'wind.opus']
@@ -163,7 +163,7 @@ test('pages bring all their files along, but nothing that Windows would run or l
   expect(arrived.map(({ name }) => name).sort()).toEqual(site.map(file => path.basename(file)).sort())
 })
 
-test('folders whose names differ only behind a dot stay apart', async () => {
+test('item folders whose names differ only after a dot are packed separately', async () => {
   const { items } = installationAt(place.vts)
   const folders = ['Bear v1.2', 'Bear v1.3'].map(fileName => {
     newFile(path.join(path.relative(place.vts, items), fileName, '1.png'))
@@ -183,7 +183,7 @@ test('folders whose names differ only behind a dot stay apart', async () => {
   )
 })
 
-test('music that stands in a workflow arrives as a file, and what no launcher could import is no package', async () => {
+test('an exported package has music from inside a workflow as a file, and fails if no launcher could import it', async () => {
   const song = { assetId: 'red', domain: 'audio', payloadPath: 'payload/audio/red.dat' }
   const dataUrl = `data:audio/x-wav;base64,${Buffer.from('do re mi').toString('base64')}`
   const outputPath = path.join(place.vts, 'song.zip')
@@ -207,7 +207,7 @@ function newFile(name: string): string {
   return file
 }
 
-test('an encrypted model goes without what its folder tells of the author', async () => {
+test('an exported encrypted model has no private files and launcher hotkeys of its author', async () => {
   const folder = path.join(installationAt(place.vts).models, 'Owl')
   mkdirSync(folder, { recursive: true })
   const smile = { HotkeyID: 'smile', Name: 'Smile' }

@@ -2,6 +2,7 @@ import { readdirSync } from 'node:fs'
 import path from 'node:path'
 import * as v from 'valibot'
 import { isInside } from '../../platform/files.ts'
+import { rulesOfDomain } from '../../shared/asset-domains.ts'
 import { flag, text } from '../../shared/outside-records.ts'
 import { portableJson } from '../archives/portable-json.ts'
 import { type NewArchive, type PackedFile, writeArchive } from '../archives/write-archive.ts'
@@ -40,9 +41,6 @@ export interface PackedPayload extends PackedFile {
   readonly harmful?: readonly string[]
 }
 
-/** Domains whose assets are settings, not files. */
-const settingsDomains = ['cameras', 'colorOverlay', 'expressions']
-
 /** What is packed for an asset: a JSON record, music from a workflow, or files on this computer. */
 export type PayloadSource =
   | { readonly kind: 'content'; readonly content: Buffer; readonly extension: string }
@@ -50,7 +48,7 @@ export type PayloadSource =
 
 /** Returns null if the asset isn't on this computer. Throws if the disk can't be read. */
 export async function findPayload({ domain }: PackageAsset, record: ExportRecord): Promise<PayloadSource | null> {
-  if (record.allowGeneratedPayload || settingsDomains.includes(domain)) {
+  if (record.allowGeneratedPayload || rulesOfDomain(domain)?.payload === 'record') {
     return record.data ? { kind: 'content', content: Buffer.from(portableJson(record.data)), extension: '' } : null
   }
   const music = embeddedMusic(record)

@@ -35,12 +35,12 @@ export class PackageMedia {
   async #packFile(file: string): Promise<string | undefined> {
     const known = this.#packed.get(file)
     if (known) return known
-    if (!isImageOrVideo(file) || !(await isReadable(file))) {
+    if (!isImageOrVideo(file) || this.#archive.unreadable.has(file) || !(await isReadable(file))) {
       if (!this.missing.includes(file)) this.missing.push(file)
       return undefined
     }
     const pathInPackage = `payload/media/${this.#packed.size}${path.extname(file).toLowerCase()}`
-    await this.#archive.addFile(pathInPackage, file, () => {})
+    await this.#archive.tryToPack(file, () => this.#archive.addFile(pathInPackage, file))
     this.#packed.set(file, pathInPackage)
     return pathInPackage
   }

@@ -32,7 +32,7 @@ const everythingIn = (folder: string) => readdirSync(folder, { recursive: true }
 /** Returns the names of the packages' folders, without the index file. */
 const packagesIn = (root: string) => readdirSync(root).filter(name => !name.startsWith('live-preset-store.json'))
 
-test('a package of the catalogue is there with all its files, and its workflow can be read', async () => {
+test('a downloaded package has all its files, and its workflow can be read', async () => {
   expect(await download(await offerOf('stage_shows'))).toMatchObject({ success: true, package: { version: '1.2.0' } })
   const { livePresets } = (await run('official-live-preset-list')) as unknown as PresetList
   const concert = livePresets.find(({ livePresetId }) => livePresetId === 'night_concert')
@@ -93,7 +93,7 @@ test('an older package replaces a newer one only when the user has agreed', asyn
   expect(await importVersion('1.9', false)).toEqual([true, undefined, ['1.9']])
 })
 
-describe('a download', () => {
+describe('a download of a package', () => {
   test('goes on where the connection broke, also in the next run', async () => {
     const { faults, releases } = place.services
     faults.add('packages', { kind: 'cut', percent: 60 })
@@ -268,9 +268,9 @@ describe('a package that has lost', () => {
     ['its manifest', file => file === 'manifest.json', blank],
     ['its folder', file => file === '', file => rmSync(file, { recursive: true })],
     ['a picture', file => /\.png$/.test(file), rmSync],
-    ['what is in a picture', file => /\.png$/.test(file), blank],
+    ['the content of a picture', file => /\.png$/.test(file), blank],
     ['its workflow', file => /workflow.*\.json$/.test(file), file => writeFileSync(file, '{"steps":')],
-  ])('%s says so until the next synchronisation has fetched it again', async (_what, isMeant, damage) => {
+  ])('%s is listed as damaged until it is downloaded again', async (_what, isMeant, damage) => {
     await download(await offerOf('tea_time'))
     const folder = path.join(await store(), 'tea_time')
     const before = everythingIn(folder)
@@ -286,7 +286,7 @@ describe('a package that has lost', () => {
     expect((await installed())[0]).not.toHaveProperty('isDamaged')
   })
 
-  test('half a picture keeps it off the stage', async () => {
+  test('half of an image refuses to install it until it is downloaded again', async () => {
     await download(await offerOf('tea_time'))
     const file = path.join(await store(), 'tea_time', 'payload', 'backgrounds', 'evening room.png')
     const use = () =>
@@ -304,7 +304,7 @@ describe('a package that has lost', () => {
   })
 })
 
-test('an edition takes nothing away that the other one still has', async () => {
+test('removing packages that left one edition’s catalogue keeps those in the other’s', async () => {
   const sync = async (edition: string, ...ids: readonly string[]) => {
     const { pruned } = await run('official-remote-prune', { packages: ids.map(packageId => ({ packageId })), edition })
     return (pruned as readonly StoredPackage[]).map(({ packageId }) => packageId)
@@ -326,11 +326,11 @@ test('an edition takes nothing away that the other one still has', async () => {
   expect(await sync('cn', 'tea_time')).toEqual(['winter_lights'])
 })
 
-describe('the store', () => {
+describe('the package store', () => {
   const elsewhere = () => path.join(place.vts, 'elsewhere', 'TavrinLivePresets')
   const back = async () => run('official-storage-set', { storageRoot: path.join(String(process.env.APPDATA), 'store') })
 
-  test('moves with its packages; what is not its own stays, in both places', async () => {
+  test('moves with its packages and leaves other files as they are, in both folders', async () => {
     await download(await offerOf('tea_time'))
     const before = await store()
     const files = everythingIn(path.join(before, 'tea_time'))
@@ -348,7 +348,7 @@ describe('the store', () => {
     await back()
   })
 
-  test('stays where it is when the new place cannot take it', async () => {
+  test('stays where it is when the new folder cannot be used', async () => {
     await download(await offerOf('tea_time'))
     const before = [await store(), everythingIn(await store())]
     writeFileSync(path.join(place.vts, 'a file'), '')
@@ -360,7 +360,7 @@ describe('the store', () => {
 
   test.each([
     ['that was damaged comes back from its copy', 'damaged', 'import,download'],
-    ['that is gone with its copy is made anew from what lies there', 'gone', 'import,import'],
+    ['that is gone with its copy is made again from the package folders', 'gone', 'import,import'],
   ])('has all its packages again: an index %s', async (_case, fault, origins) => {
     const packagePath = path.join(place.vts, 'stage.zip')
     writeFileSync(packagePath, place.services.releases.files.get('stage_shows.zip') ?? '')

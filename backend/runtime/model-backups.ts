@@ -5,8 +5,8 @@ import { isThereSync, namesIn, namesOnConnectedDisk } from '../../platform/file-
 import { replaceFile } from '../../platform/files.ts'
 import { backendStateFolder } from '../../platform/folders.ts'
 import { untilOnDisk } from '../../platform/on-disk.ts'
-import { readEach, requireAll } from '../../platform/read-each.ts'
-import { reasonTextOf, type Text } from '../failures.ts'
+import { type ReadResult, readEach, requireAll } from '../../platform/read-each.ts'
+import { reasonTextOf } from '../failures.ts'
 import { warnUser } from '../notices.ts'
 import { cacheFile, cacheFolder, deliveredState, describe, modelIn } from './model-cache.ts'
 
@@ -33,18 +33,21 @@ export async function backUpChanges(reason: string, models: readonly string[]): 
     for (const file of files) await copyFile(file, path.join(target, path.basename(file)))
     return { model, hasFiles: files.length > 0 }
   })
-  if (refused[0] && found.length === 0) throw refused[0].error
-  for (const { element, error } of refused) warnUser(leftAsItIs(element, reasonTextOf(error)))
+  if (found.length === 0) requireAll({ found, refused })
+  warnOfRefused(refused)
   const hasFiles = found.some(model => model.hasFiles)
   if (hasFiles) await untilOnDisk(target)
   return { folder: hasFiles ? path.join(backupsFolder(), backup) : null, models: found.map(({ model }) => model) }
 }
 
-function leftAsItIs(model: string, { zh, en, ja }: Text): Text {
-  return {
-    zh: `${model} 保持不变：无法备份为它保存的修改。${zh}`,
-    en: `${model} stays as it is, since your saved changes to it cannot be backed up. ${en}`,
-    ja: `${model} はそのままです。保存済みの変更をバックアップできないためです。${ja}`,
+function warnOfRefused(refused: ReadResult<string, unknown>['refused']): void {
+  for (const { element: model, error } of refused) {
+    const { zh, en, ja } = reasonTextOf(error)
+    warnUser({
+      zh: `${model} 保持不变：现在无法读取为它保存的修改。${zh}`,
+      en: `${model} stays as it is, since your saved changes to it cannot be read now. ${en}`,
+      ja: `${model} はそのままです。保存済みの変更を今は読み取れないためです。${ja}`,
+    })
   }
 }
 
@@ -95,7 +98,8 @@ export async function findUndoableReset(models: readonly string[]): Promise<Undo
     const candidates = backedUp.filter(model => !resetLater.has(model))
     const { found, refused } = await readEach(candidates, async model => (isUndoable(model, folder) ? [model] : []))
     const undoable = found.flat()
-    if (refused[0] && undoable.length === 0) throw refused[0].error
+    if (undoable.length === 0) requireAll({ found, refused })
+    warnOfRefused(refused)
     for (const model of backedUp) resetLater.add(model)
     if (!undoable.some(model => models.includes(model))) continue
     const states = new Map(undoable.map(model => [model, { folder, newer: null }]))
@@ -124,9 +128,12 @@ async function withEarlierResets(
     for (const model of (await modelsIn(folder)).filter(name => !settled.has(name))) {
       const later = states.get(model)
       const isSettled = later ? isThereSync(path.join(later.folder, `${model}.cache.bak`)) : !isUndoable(model, folder)
-      if (isSettled || isOfOneModel(reset)) settled.add(model)
-      else
-        states.set(model, { folder, newer: later ? (later.newer ?? path.join(later.folder, `${model}.cache`)) : null })
+      if (isSettled || isOfOneModel(reset)) {
+        settled.add(model)
+        continue
+      }
+      const newer = later ? (later.newer ?? path.join(later.folder, `${model}.cache`)) : null
+      states.set(model, { folder, newer })
     }
   }
   return states

@@ -191,7 +191,8 @@ export async function forgetChanges(model: string): Promise<void> {
 /** Deletes temporary files of a process that was killed while it saved. Call this only while no other process saves. */
 export async function removeUnfinished(): Promise<void> {
   const names = await namesIfReadable(cacheFolder())
-  for (const name of names.filter(isTemporaryName)) await rm(path.join(cacheFolder(), name), { force: true })
+  // One that is in use only takes up space
+  await readEach(names.filter(isTemporaryName), name => rm(path.join(cacheFolder(), name), { force: true }))
 }
 
 /** Returns the names of all models with saved changes. */

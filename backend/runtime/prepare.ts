@@ -144,14 +144,14 @@ async function unpackModels(
     const message = changes.files.length > 0 ? `从缓存加载 ${model.name}` : '解密DAT文件...'
     const percent = 20 + Math.round((65 * index) / newModels.length)
     progress({ message, percent, scope: 'encrypted_model' })
-    const place = pathsOf(runtime, model)
+    const paths = pathsOf(runtime, model)
     let stamp = unreadable
     try {
       stamp = await fileStamp(file)
-      await unpackModel(file, place, changes, runtime.plainTextures)
+      await unpackModel(file, paths, changes, runtime.plainTextures)
       models.push({ ...model, stamp })
     } catch (error) {
-      removeModel(place)
+      removeModel(paths)
       damaged[model.name] = damageStampOf(error, file, stamp)
     }
   }

@@ -50,7 +50,7 @@ export function makeLinks(runtime: RuntimeRecord): void {
   const wanted = runtime.models.map(({ folder }) => path.join(models, folder))
   const { links: present, unreadable } = findLinks(runtime.vtsFolder, runtime.letter)
   if (unreadable.length > 0) warnUser(entriesUnreadable(unreadable))
-  for (const link of present) if (!wanted.includes(link)) unlinkSync(link)
+  removeEach(present.filter(link => !wanted.includes(link)))
   try {
     for (const link of wanted.filter(linkPath => !present.includes(linkPath))) {
       symlinkSync(path.join(driveRoot(runtime.letter), modelsOnDrive, path.basename(link)), link, 'junction')
@@ -62,7 +62,16 @@ export function makeLinks(runtime: RuntimeRecord): void {
 
 /** Removes all links to the virtual drive from VTube Studio's model folder, including those left by earlier runs. */
 export function removeLinks(vtsFolder: string, letter: string): void {
-  for (const link of linksIntoDrive(vtsFolder, letter)) unlinkSync(link)
+  removeEach(linksIntoDrive(vtsFolder, letter))
+}
+
+/** A link that can't be removed now leads nowhere without its model, and goes the next time. */
+function removeEach(links: readonly string[]): void {
+  for (const link of links) {
+    try {
+      unlinkSync(link)
+    } catch {}
+  }
 }
 
 export function linksIntoDrive(vtsFolder: string, letter: string): readonly string[] {

@@ -70,7 +70,13 @@ export async function encryptedStatus(letter: string, vtsFolder: string) {
   }
 }
 
-/** True when a model of slow mode is still in VTube Studio's model folder. */
+/** True unless all models of slow mode have surely left VTube Studio's model folder. */
 export function hasCopies(runtime: RuntimeRecord): boolean {
-  return runtime.models.some(model => isThereSync(pathsOf(runtime, model).folder))
+  return runtime.models.some(model => {
+    try {
+      return isThereSync(pathsOf(runtime, model).folder)
+    } catch {
+      return true
+    }
+  })
 }

@@ -3,18 +3,22 @@ import { entriesBelow, firstBytesOf } from '../../platform/file-lookup.ts'
 import { isPlainFileName } from '../../platform/files.ts'
 import { readEach, requireAll } from '../../platform/read-each.ts'
 import { isGif, isPhoto } from '../../shared/media-files.ts'
-import { isShownFile } from '../assets/file-kinds.ts'
+import { recordOf, recordsIn, textOf } from '../../shared/records.ts'
+import { isModelOrItemFile, isShownFile } from '../assets/file-kinds.ts'
+import { readJsonFile } from '../json-file.ts'
 import type { AssetToShare } from './asset-source.ts'
 
 /**
  * Returns the asset's files relative to its folder, or one empty path if the asset is a single file. Leaves out what
- * VTube Studio doesn't show, such as notes that the user keeps beside an item's images.
+ * VTube Studio doesn't show, such as notes that the user keeps beside an item's images. Only models keep their texts,
+ * since a model's licence must stay with it.
  */
 export async function filesOf({ path: source, isFolder }: AssetToShare): Promise<readonly string[]> {
   if (!isFolder) return ['']
   const files = await filesBelow(source)
-  const isLive2D = files.some(file => /\.(model3|vtube)\.json$/.test(file))
-  return files.filter(file => (isLive2D ? isShownFile(file) && !listsPinnedItems(file) : isFrame(file)))
+  const has = (extension: string) => files.some(file => file.endsWith(extension))
+  if (has('.vtube.json')) return files.filter(file => isModelOrItemFile(file) && !listsPinnedItems(file))
+  return files.filter(has('.model3.json') ? isShownFile : isFrame)
 }
 
 /**
@@ -23,6 +27,18 @@ export async function filesOf({ path: source, isFolder }: AssetToShare): Promise
  */
 function listsPinnedItems(file: string): boolean {
   return /(^|\/)items_pinned_to_model[^/]*$/i.test(file)
+}
+
+/** An item that stays here when its model is shared. */
+export interface PinnedItem {
+  readonly name: string
+  readonly model: string
+}
+
+/** Returns the items that the user has pinned to a model. */
+export async function pinnedItemsOf(model: string, { path: folder }: AssetToShare): Promise<readonly PinnedItem[]> {
+  const { Items } = recordOf(await readJsonFile(path.join(folder, 'items_pinned_to_model.json')))
+  return recordsIn(Items).map(({ ItemName, ItemFileName }) => ({ name: textOf(ItemName) || textOf(ItemFileName), model }))
 }
 
 /** True for an image of an animation. VTube Studio doesn't look into subfolders for them. */

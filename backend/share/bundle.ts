@@ -3,7 +3,7 @@ import { flag, listOf, text } from '../../shared/outside-records.ts'
 import { ActionFailure } from '../failures.ts'
 
 /**
- * A share bundle is a ZIP archive with `manifest.json` from the page, the files of the assets below `assets`, and
+ * A bundle is a ZIP archive with `manifest.json` from the page, the files of the assets below `assets`, and
  * `assets.json`, which says which files belong to which asset.
  */
 

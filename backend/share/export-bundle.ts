@@ -3,13 +3,13 @@ import * as v from 'valibot'
 import { statIfReadable } from '../../platform/file-lookup.ts'
 import { flag, listOf } from '../../shared/outside-records.ts'
 import { recordsIn } from '../../shared/records.ts'
+import { type ChangedPages, changedPages, isWebPage, type WebPage } from '../../shared/web-pages.ts'
 import { portableJson } from '../archives/portable-json.ts'
 import { writeArchive } from '../archives/write-archive.ts'
 import type { Progress } from '../command.ts'
 import { anyFailureOf, type Failure } from '../failures.ts'
 import type { Installation } from '../vts/installation.ts'
-import { isWebPage } from '../vts/web-pages.ts'
-import { filesOf, requireReadable } from './asset-files.ts'
+import { filesOf, type PinnedItem, pinnedItemsOf, requireReadable } from './asset-files.ts'
 import { type AssetToShare, findAsset, type ListedAsset, listedAsset } from './asset-source.ts'
 import { assetsFile, type BundledAsset, manifestFile } from './bundle.ts'
 import { embeddedMusic } from './embedded-music.ts'
@@ -28,7 +28,7 @@ export const exportRequest = v.object({
 })
 export type ExportRequest = Readonly<v.InferOutput<typeof exportRequest>>
 
-export interface ExportedShare {
+export interface ExportedBundle extends ChangedPages {
   /** Number of packed assets. Workflows that play the same file count once. */
   readonly assetCount: number
   /** Number of assets whose files are not in the bundle. */
@@ -39,8 +39,8 @@ export interface ExportedShare {
   readonly unreadable?: readonly UnreadableAsset[]
   /** Files of web pages that were left out because Windows would run them. */
   readonly harmful?: readonly string[]
-  /** Names of web pages that were removed from item scenes, since their addresses can contain secret keys. */
-  readonly webPages?: readonly string[]
+  /** Items that were left out because they are pinned to a model. */
+  readonly pinnedItems?: readonly PinnedItem[]
   /** Names of the models whose files are in the bundle. */
   readonly models?: readonly string[]
 }
@@ -54,17 +54,18 @@ export async function exportBundle(
   request: ExportRequest,
   installation: Installation,
   progress: (progress: Progress) => void,
-): Promise<ExportedShare> {
+): Promise<ExportedBundle> {
   requireBounds(request.manifest)
   const listed = request.include_assets ? request.assets : []
   const wanted = listed.filter(asset => !(request.skip_builtin_assets && asset.isBuiltinAsset))
-  const webPages = new Set<string>()
-  const { found, missing, unreadable } = await findAssets(wanted, installation, webPages)
-  const onChunk = await progressReporter(found, progress)
-  const assetCount = await writeArchive(request.output_path, async archive => {
+  const pages: WebPage[] = []
+  const { found, missing, unreadable } = await findAssets(wanted, installation, pages)
+  const { packed, assetCount } = await writeArchive(request.output_path, async archive => {
+    const packed = found.filter(({ asset }) => !archive.unreadable.has(asset))
+    const onChunk = await progressReporter(packed, progress)
     const packedBefore = new Map<string, readonly PackedFile[]>()
     const assets: BundledAsset[] = []
-    for (const [index, { asset, source, files: relative, entry, content }] of found.entries()) {
+    for (const [index, { asset, source, files: relative, entry, content }] of packed.entries()) {
       const fileName = entry ? path.parse(entry).name : path.basename(source.path).replace(/\.sealed$/, '')
       const sourceKey = asset.dataUrl || path.join(source.path, entry)
       const target = `assets/${index}/${fileName}`
@@ -73,7 +74,9 @@ export async function exportBundle(
         packedBefore.get(sourceKey) ??
         (content
           ? [{ path: target, sha256: archive.addContent(target, content).sha256 }]
-          : await packFiles(archive, { source: source.path, files: relative }, target, onChunk))
+          : await archive.tryToPack(asset, () =>
+              packFiles(archive, { source: source.path, files: relative }, target, onChunk),
+            ))
       packedBefore.set(sourceKey, files)
       const { isFolder, isSealed } = source
       assets.push({
@@ -88,19 +91,25 @@ export async function exportBundle(
       })
     }
     archive.addRecord(assetsFile, { schema: 'cp_bundle_assets', assets })
-    archive.addRecord(manifestFile, request.manifest, webPages)
-    return packedBefore.size
+    archive.addRecord(manifestFile, request.manifest, pages)
+    for (const { asset } of found) {
+      const error = archive.unreadable.get(asset)
+      if (error) unreadable.push(unreadableAsset(asset, error))
+    }
+    return { packed, assetCount: packedBefore.size }
   })
-  const harmful = found.flatMap(page => page.harmful ?? [])
-  const models = found.filter(({ asset }) => asset.domain === 'models').map(({ asset }) => asset.name)
+  const harmful = packed.flatMap(page => page.harmful ?? [])
+  const models = packed.filter(({ asset }) => asset.domain === 'models')
+  const pinnedItems = (await Promise.all(models.map(({ asset, source }) => pinnedItemsOf(asset.name, source)))).flat()
   return {
     assetCount,
-    skippedCount: listed.length - found.length,
+    skippedCount: listed.length - packed.length,
     ...(missing.length > 0 && { missing }),
     ...(unreadable.length > 0 && { unreadable }),
     ...(harmful.length > 0 && { harmful }),
-    ...(webPages.size > 0 && { webPages: [...webPages] }),
-    ...(models.length > 0 && { models }),
+    ...changedPages(pages),
+    ...(pinnedItems.length > 0 && { pinnedItems }),
+    ...(models.length > 0 && { models: models.map(({ asset }) => asset.name) }),
   }
 }
 
@@ -121,27 +130,34 @@ interface FoundAsset {
   readonly content?: Buffer
 }
 
-async function findAssets(assets: readonly ListedAsset[], installation: Installation, webPages: Set<string>) {
+async function findAssets(assets: readonly ListedAsset[], installation: Installation, pages: WebPage[]) {
   const found: FoundAsset[] = []
   const missing: string[] = []
   const unreadable: UnreadableAsset[] = []
   for (const asset of assets) {
-    const name = asset.name || asset.fileName
     try {
-      const foundAsset = await findContent(asset, installation, webPages)
+      const foundAsset = await findContent(asset, installation, pages)
       if (foundAsset && foundAsset.files.length > 0) found.push(foundAsset)
-      missing.push(...(foundAsset ? (foundAsset.missing ?? []) : [name]))
+      missing.push(...(foundAsset ? (foundAsset.missing ?? []) : [nameOf(asset)]))
     } catch (error) {
-      unreadable.push({ ...anyFailureOf(error), name })
+      unreadable.push(unreadableAsset(asset, error))
     }
   }
   return { found, missing, unreadable }
 }
 
+function nameOf({ name, fileName }: ListedAsset): string {
+  return name || fileName
+}
+
+function unreadableAsset(asset: ListedAsset, error: unknown): UnreadableAsset {
+  return { ...anyFailureOf(error), name: nameOf(asset) }
+}
+
 async function findContent(
   asset: ListedAsset,
   installation: Installation,
-  webPages: Set<string>,
+  pages: WebPage[],
 ): Promise<FoundAsset | null> {
   const music = embeddedMusic(asset)
   if (music) {
@@ -159,7 +175,7 @@ async function findContent(
   if (asset.domain === 'itemScenes') {
     const scene = await unlessDamaged(() => readPortableScene(source.path, installation))
     const files = recordsIn(scene?.Items).every(isWebPage) ? [] : ['']
-    return scene && { asset, source, files, entry: '', content: Buffer.from(portableJson(scene, webPages)) }
+    return scene && { asset, source, files, entry: '', content: Buffer.from(portableJson(scene, pages)) }
   }
   const files = (await isInstallable(asset.domain, source)) ? await filesOf(source) : []
   return files.length > 0 ? { asset, source, files, entry: '' } : null

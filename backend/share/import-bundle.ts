@@ -22,7 +22,7 @@ export const importRequest = v.object({
 })
 export type ImportRequest = Readonly<v.InferOutput<typeof importRequest>>
 
-export interface ImportedShare {
+export interface ImportedBundle {
   /** Also set on failure, so that the page can offer to import the bundle elsewhere. */
   readonly bundleType: string
   readonly expectedType: string
@@ -41,7 +41,7 @@ export interface ImportedShare {
 }
 
 /**
- * Imports a share bundle. Installs nothing if a listed asset is damaged, or if the bundle has another type than
+ * Imports a bundle. Installs nothing if a listed asset is damaged, or if the bundle has another type than
  * expected.
  */
 export async function importBundle(
@@ -49,7 +49,7 @@ export async function importBundle(
   installation: Installation,
   driveLetter: string,
   progress: (progress: Progress) => void,
-): Promise<ImportedShare> {
+): Promise<ImportedBundle> {
   return withArchive(request.bundle_path, async archive => {
     const manifest = await readManifest(archive)
     const bundleInfo = { bundleType: manifest.type, expectedType: request.expected_type, manifest }

@@ -4,6 +4,7 @@ import { pathToFileURL } from 'node:url'
 import { insideFolder, isPlainFileName } from '../../platform/files.ts'
 import { isTooLarge } from '../../shared/outside-records.ts'
 import { recordOf, recordsIn, textOf, type UnknownRecord } from '../../shared/records.ts'
+import { isWebPage } from '../../shared/web-pages.ts'
 import { refuseRemoteReferences } from '../archives/remote-references.ts'
 import { placeAsset } from '../assets/placing.ts'
 import type { StagedAsset } from '../assets/staging.ts'
@@ -11,7 +12,6 @@ import { parseForeignJson, readJsonFile } from '../json-file.ts'
 import type { Installation } from '../vts/installation.ts'
 import { readSavedScenes, readScene, type SavedScene, sceneExtension } from '../vts/item-scene-library.ts'
 import { layersOf, sourceOf } from '../vts/item-scene-template.ts'
-import { isWebPage } from '../vts/web-pages.ts'
 import { damagedBundle } from './bundle.ts'
 
 /** Returns a scene that the user saved in VTube Studio without the paths and ids of this computer. */
@@ -19,7 +19,9 @@ export async function readPortableScene(file: string, { items }: Installation): 
   const { SceneID, ...scene } = await readSceneFile(file)
   const layers = layersOf(scene).map(({ ItemInstanceUUID, ItemObjectInScene, ...layer }) => {
     const source = sourceOf(layer, items)
-    return layer.IsWeb === true && 'file' in source ? { ...layer, WebItemURL: source.file } : layer
+    if (layer.IsWeb !== true || !('file' in source)) return layer
+    const [, parameters = ''] = /([?#].*)/s.exec(textOf(layer.WebItemURL)) ?? []
+    return { ...layer, WebItemURL: source.file + parameters }
   })
   return { ...scene, Items: layers }
 }

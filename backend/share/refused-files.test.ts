@@ -55,7 +55,7 @@ function put({ folders }: SimulatedVts, name: string, content = name): string {
 
 const model = { domain: 'models', id: inky, name: 'Inky', vtsModelName: 'Inky.vtube.json' }
 
-test('a song, an item or a texture stays out of the bundle alone, and is named', async () => {
+test('a file that cannot be read is left out of a bundle and named, and all others are shared', async () => {
   const song = put(giver, 'song.mp3')
   put(giver, 'Items/hat.png')
   put(giver, 'Items/cape.png')
@@ -71,7 +71,7 @@ test('a song, an item or a texture stays out of the bundle alone, and is named',
   expect(await take()).toMatchObject({ success: true, imported: [{ id: 'hat.png' }] })
 })
 
-test('another model that cannot be read keeps no model from being shared, nor from coming in', async () => {
+test('models can be shared and imported while another model cannot be read', async () => {
   const mochi = sampleModels.find(({ folderName }) => folderName === 'Mochi') as SampleModel
   await writeModelFile(giver.folder, mochi)
   for (const vts of [giver, taker]) {
@@ -88,7 +88,7 @@ test('another model that cannot be read keeps no model from being shared, nor fr
   expect(await take()).toMatchObject({ success: true, imported: [{ id: own.id }, { id: mochi.modelID }] })
 })
 
-test('an item folder of the same name that cannot be read stays as it is, beside the new one', async () => {
+test('an imported item folder is added beside one with the same name that cannot be read', async () => {
   for (const vts of [giver, taker]) for (const frame of ['1.png', '2.png']) put(vts, `Items/Cat/${frame}`)
   await share([{ domain: 'items', id: 'Cat', name: 'Cat', fileName: 'Cat' }])
   refused.add(path.join(path.basename(path.dirname(taker.folders.items)), 'Items', 'Cat'))

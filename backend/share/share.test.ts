@@ -8,7 +8,7 @@ import { type SimulatedVts, startSimulatedVts } from '../../simulators/vts/index
 import { type SampleModel, sampleModels } from '../../simulators/vts/sample-models.ts'
 import { CommandArguments } from '../arguments.ts'
 import { type CommandName, commands } from '../commands/index.ts'
-import type { ImportedShare } from '../commands/share.ts'
+import type { ImportedBundle } from '../commands/share.ts'
 import { seal } from '../models/sealed-file.ts'
 import { sealedPayload } from '../protected/sealed-payload.ts'
 import { launcherHotkeyID } from '../vts/hotkey-marks.ts'
@@ -50,7 +50,7 @@ async function run(name: CommandName, { vts, data }: Streamer, record: object) {
 const manifest = { schema: 'cp_bundle', type: 'cp_tab_share', tabId: 'items', exportedAt: 1 }
 const share = (assets: readonly object[], members: object = {}) =>
   run('cp-export-share', giver, { manifest, include_assets: true, assets, output_path: bundle, ...members })
-const take = (members: object = {}): Promise<ImportedShare & { readonly success: boolean; readonly error?: string }> =>
+const take = (members: object = {}): Promise<ImportedBundle & { readonly success: boolean; readonly error?: string }> =>
   run('cp-import-share', taker, {
     bundle_path: bundle,
     expected_type: 'cp_tab_share',
@@ -73,7 +73,7 @@ function newFile(streamer: Streamer, content: string | Uint8Array, ...place: str
 }
 const items = (streamer: Streamer, name: string) => path.join(streamer.vts.folders.items, name)
 
-test('every kind of asset arrives, and a second import changes nothing', async () => {
+test('a bundle brings every kind of asset, and a second import changes nothing', async () => {
   newFile(giver, 'a new hat', 'VTube Studio_Data/StreamingAssets/Items/hat.png')
   newFile(giver, 'my stage', 'VTube Studio_Data/StreamingAssets/Backgrounds/my stage.png')
   newFile(giver, '{"PresetName":"haze"}', 'VTube Studio_Data/StreamingAssets/Effects/haze.effects.json')
@@ -130,7 +130,7 @@ test('every kind of asset arrives, and a second import changes nothing', async (
   expect(belongings()).toEqual(before)
 })
 
-test('saved into a folder that it packs, a bundle leaves itself out, and whatever has no files', async () => {
+test('a bundle that is saved into a folder that it packs leaves itself out, and items without files', async () => {
   newFile(giver, 'beak', 'VTube Studio_Data/StreamingAssets/Items/Duck/duck.model3.json')
   mkdirSync(items(giver, 'Hollow'))
   const saved = items(giver, 'Duck/duck.zip')
@@ -143,7 +143,7 @@ test('saved into a folder that it packs, a bundle leaves itself out, and whateve
   expect(readdirSync(items(taker, 'Duck'))).toEqual(['duck.model3.json'])
 })
 
-test('a page that is an item brings the files that it needs, and finds them', async () => {
+test('a shared web item brings the files of its page, but no programs', async () => {
   const page = '<video src="dance.webm"></video><script src="https://example.com/dance.js"></script>'
   newFile(giver, page, 'VTube Studio_Data/StreamingAssets/Items/dance.html')
   newFile(giver, 'a film', 'VTube Studio_Data/StreamingAssets/Items/dance.webm')
@@ -187,7 +187,7 @@ test('a shared model that the receiver has bought too is not installed twice, al
   expect(belongings()).toEqual(before)
 })
 
-test('a second import keeps what the user has changed since the first', async () => {
+test('a second import of a bundle keeps what the user has changed since the first', async () => {
   newFile(taker, '{"PresetName":"mine"}', 'VTube Studio_Data/StreamingAssets/Effects/dusk.effects.json')
   newFile(giver, '{"PresetName":"dusk"}', 'VTube Studio_Data/StreamingAssets/Effects/dusk.effects.json')
   await share([{ domain: 'effects', id: 'dusk', fileName: 'dusk.effects.json' }])
@@ -198,7 +198,7 @@ test('a second import keeps what the user has changed since the first', async ()
   expect(belongings()).toEqual(before)
 })
 
-test('a protected asset arrives encrypted, and the VTube Studio there shows it', async () => {
+test('a shared protected item stays encrypted, and the receiver’s VTube Studio shows it', async () => {
   const cape = newFile(giver, 'a red cape', 'VTube Studio_Data/StreamingAssets/Items/cape.png')
   const kept = path.join('AppData', 'TavrinLauncher', 'protected_assets', 'items', 'cape.png.sealed')
   newFile(giver, Buffer.concat([...sealedPayload(cape, false)]), kept)
@@ -221,7 +221,7 @@ test('a protected asset arrives encrypted, and the VTube Studio there shows it',
   await run('stop', taker, {})
 })
 
-test('a bought model in use leaves encrypted, also if VTube Studio is known by the path of a link', async () => {
+test('a bought model in use is shared encrypted, also if VTube Studio’s folder is a link', async () => {
   await run('prepare-encrypted-runtime', giver, {})
   const link = path.join(taker.vts.folder, 'link')
   symlinkSync(giver.vts.folder, link)
@@ -234,7 +234,7 @@ test('a bought model in use leaves encrypted, also if VTube Studio is known by t
   await run('stop', giver, {})
 })
 
-test('a protected asset that cannot be read now stays here, and its reason is told', async () => {
+test('a protected item that cannot be read is left out of a bundle and named with the reason', async () => {
   const shown = newFile(giver, 'a blue cloak', 'VTube Studio_Data/StreamingAssets/Items/cloak.png')
   const sealed = path.join(giver.data, 'TavrinLauncher', 'protected_assets', 'items', 'cloak.png.sealed')
   mkdirSync(path.dirname(sealed), { recursive: true })
@@ -255,7 +255,7 @@ test('a protected asset that cannot be read now stays here, and its reason is to
   rmSync(sealed)
 })
 
-test('music that stands in a workflow arrives as a file', async () => {
+test('a bundle has music from inside a workflow as a file', async () => {
   const dataUrl = `data:audio/x-wav;base64,${Buffer.from('do re mi').toString('base64')}`
   const clips = ['Opening', 'theme.mp3'].map(name => ({ domain: 'audio', id: name, name, fileName: name, dataUrl }))
   expect(await share(clips)).toMatchObject({ success: true, assetCount: 1 })
@@ -266,7 +266,7 @@ test('music that stands in a workflow arrives as a file', async () => {
   ])
 })
 
-test('what no launcher could take in is no bundle, and paths of this computer are in none', async () => {
+test('exporting a bundle removes paths of this computer, and fails if no launcher could import it', async () => {
   const scripts = Array(3000).fill({ name: 'Show' })
   expect(await share([], { manifest: { ...manifest, scripts } })).toMatchObject({ success: false })
   const notes = [{ text: 'File: C:', media: { image: 'C:\\Users\\me\\note.png' }, file: `${giver.data}/note.png` }]
@@ -274,7 +274,7 @@ test('what no launcher could take in is no bundle, and paths of this computer ar
   expect((await take()).manifest.notes).toEqual([{ text: 'File: C:', media: { image: '' }, file: '' }])
 })
 
-test("the taker's own files keep their names, and two files of one name both arrive", async () => {
+test("importing a bundle keeps the user's own file, and adds both of two files with its name", async () => {
   newFile(taker, 'my own scarf', 'VTube Studio_Data/StreamingAssets/Items/scarf.png')
   const inItems = 'VTube Studio_Data/StreamingAssets/Items'
   const files = ['red', 'blue'].map(colour => newFile(giver, colour, inItems, colour, 'scarf.png'))
@@ -286,7 +286,7 @@ test("the taker's own files keep their names, and two files of one name both arr
   expect(readFileSync(items(taker, 'scarf.png'), 'utf8')).toBe('my own scarf')
 })
 
-test('files stay at home that are none of the panel’s, are built in, or are not wanted', async () => {
+test('a bundle has no files from outside VTube Studio, and built-in ones only if the user wants them', async () => {
   const secret = newFile(giver, 'password', 'secret.txt')
   const builtin = { domain: 'items', id: 'mug', fileName: 'mug.png', isBuiltinAsset: true }
   const planted = ['audio', 'items', 'effects', 'models'].map(domain => ({ domain, id: 'x', sourcePath: secret }))
@@ -297,7 +297,7 @@ test('files stay at home that are none of the panel’s, are built in, or are no
   expect(await share([builtin])).toEqual(counts(1, 0))
 })
 
-test('a bundle that belongs elsewhere installs nothing and says what it is', async () => {
+test('importing a bundle for another tab installs nothing and returns its type', async () => {
   await share([{ domain: 'items', id: 'fan', fileName: 'fan.png' }])
   const before = belongings()
   for (const wish of [{ expected_type: 'cp_workflow_share|cp_workflow_list_share' }, { expected_tab_id: 'cameras' }]) {
@@ -306,7 +306,7 @@ test('a bundle that belongs elsewhere installs nothing and says what it is', asy
   expect(belongings()).toEqual(before)
 })
 
-test('cut off or damaged anywhere, it changes nothing', async () => {
+test('importing a bundle that is cut off or damaged anywhere changes nothing', async () => {
   const noise = Buffer.from(Array.from({ length: 4000 }, (_, index) => (index * 7919) % 251))
   await share(
     ['one', 'two', 'three'].map(name => ({
@@ -338,7 +338,7 @@ test('cut off or damaged anywhere, it changes nothing', async () => {
   expect(belongings()).toEqual(before)
 })
 
-test('files that could not be installed are left out of the bundle, so that all others arrive', async () => {
+test('damaged files are left out of a bundle, so that all others can be imported', async () => {
   newFile(giver, 'tail', 'VTube Studio_Data/StreamingAssets/Items/Fox/fox.model3.json')
   newFile(giver, 'no preset', 'VTube Studio_Data/StreamingAssets/Effects/torn.effects.json')
   newFile(giver, 'no model', 'Torn.dat')
@@ -376,7 +376,7 @@ function forge(
   writeFileSync(bundle, zipSync({ ...files, ...records }))
 }
 
-test('of a bundle without a list, all comes in that is plain, and the rest is named', async () => {
+test('importing a bundle without an asset list installs the files that it recognises, and names the others', async () => {
   const files = {
     'manifest.json': JSON.stringify(manifest),
     'items/kite.png': 'a kite',
@@ -404,7 +404,7 @@ test('of a bundle without a list, all comes in that is plain, and the rest is na
 
 const withMembers = (members: object) => JSON.stringify({ ...manifest, ...members })
 
-test('when one asset cannot be installed, those before it go again, and what was there stays', async () => {
+test('when one asset of a bundle cannot be installed, those before it are removed again', async () => {
   const content = Buffer.from('no effect preset')
   newFile(taker, content, 'VTube Studio_Data/StreamingAssets/Items/mine.png')
   const assets = [
@@ -431,7 +431,7 @@ test.each<[string, string, object]>([
   ['a page outside its folder', 'assets/0/a.html', { entry: 'a.html' }],
   ['a model that is no folder', 'assets/0/a.png', { domain: 'models' }],
   ['a background that is one', 'assets/0/a.png/b.png', { domain: 'backgrounds', isFolder: true }],
-])('%s is refused', async (_case, file, members) => {
+])('importing %s is refused', async (_case, file, members) => {
   forge([{ files: [file], ...members }])
   const before = belongings()
   const { importedCount = 0, error = '' } = await take()
@@ -475,7 +475,7 @@ test.each<[string, string, object, object]>([
       { FileReferences: { Icon } },
     ],
   ),
-])('%s that has Windows sign in at another computer is refused', async (_what, file, members, record) => {
+])('importing %s that has Windows sign in at another computer is refused', async (_what, file, members, record) => {
   const text: Buffer = Buffer.from(JSON.stringify(record))
   const content = file.endsWith('.dat')
     ? seal({ model_name: 'Owl' }, [{ path: 'owl.model3.json', content: text }])
@@ -500,7 +500,7 @@ test.each<[string, string, object, (record: string) => Uint8Array]>([
     { domain: 'effects', isSealed: true },
     record => Buffer.concat([...sealedPayload(newFile(giver, record, 'glow.effects.json'), false)]),
   ],
-])('%s hides no file on another computer', async (_what, file, members, contentOf) => {
+])('an imported model cannot hide a file on another computer: %s', async (_what, file, members, contentOf) => {
   const record = JSON.stringify({ Icon: remote })
   forge([{ files: [`assets/0/${file}`], domain: 'models', ...members }], { content: contentOf(record) })
   const before = belongings()
@@ -508,7 +508,7 @@ test.each<[string, string, object, (record: string) => Uint8Array]>([
   expect(belongings()).toEqual(before)
 })
 
-test('a scene whose items are missing comes in once, however often it is imported', async () => {
+test('an item scene whose items are missing is installed once, however often it is imported', async () => {
   const scene = { FileMetadata, SceneName: 'Party', Items: [{ ItemFileName: 'gone.png', ItemName: 'gone.png' }] }
   const content = Buffer.from(JSON.stringify(scene))
   forge([{ files: ['assets/0/Party.itemscene.json'], domain: 'itemScenes' }], { content })
@@ -518,7 +518,7 @@ test('a scene whose items are missing comes in once, however often it is importe
   expect(belongings()).toEqual(before)
 })
 
-test('two scenes of one name stay two, also for VTube Studio', async () => {
+test('two imported item scenes with the same name get different names in VTube Studio', async () => {
   for (const file of ['mug.png', 'fan.png']) {
     const scene = { FileMetadata, SceneName: 'Show', Items: [{ ItemFileName: file, ItemName: file }] }
     const content = Buffer.from(JSON.stringify(scene))
@@ -533,12 +533,12 @@ test('two scenes of one name stay two, also for VTube Studio', async () => {
   ])
 })
 
-test('a preset that unpacks to more than 16 MB is refused before it is read', async () => {
+test('an imported effect preset of more than 16 MB is refused before it is read', async () => {
   forge([{ files: ['assets/0/a.effects.json'], domain: 'effects' }], { content: Buffer.alloc(17 * 1024 ** 2, '[') })
   expect(await take()).toMatchObject({ success: false, error: expect.stringContaining('too large') })
 })
 
-test('of a folder, only what such an item consists of arrives', async () => {
+test('importing an item folder leaves out programs and other files that no item needs', async () => {
   const files = ['owl.model3.json', 'textures/owl.png', 'a.exe', 'textures/b.lnk', 'desktop.ini'].map(
     file => `assets/0/Snow owl/${file}`,
   )
@@ -551,7 +551,7 @@ test('of a folder, only what such an item consists of arrives', async () => {
   ])
 })
 
-test('a program that comes encrypted is none of the protected assets', async () => {
+test('importing an encrypted program is refused', async () => {
   const program = newFile(giver, 'a program', 'a.exe')
   const content = Buffer.concat([...sealedPayload(program, false)])
   forge([{ files: ['assets/0/a.exe'], isSealed: true }], { content })
@@ -565,7 +565,7 @@ test.each([
   ['with 20,000 steps', withMembers({ script: { steps: Array(20_000).fill({}) } })],
   ['with a name that fills books', withMembers({ script: { name: 'x'.repeat(1e6) } })],
   ['with many notes that each fill a book', withMembers({ notes: Array(300).fill('x'.repeat(99_000)) })],
-])('a bundle %s is refused with a sentence, and before its files are unpacked', async (_case, description) => {
+])('importing a bundle %s is refused before its files are unpacked', async (_case, description) => {
   forge([{ files: ['assets/0/new.png'] }], { description })
   const before = belongings()
   expect(await take()).toMatchObject({ success: false, error: expect.stringContaining('more than anybody could use') })

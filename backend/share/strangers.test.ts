@@ -96,11 +96,11 @@ test.each<[string, () => Asset]>([
   ['the folder of all models', () => ({ domain: 'models', sourcePath: vts.folders.models, name: '' })],
   ['music that is a picture', () => ({ domain: 'audio', sourcePath: path.join(vts.folder, 'passport.png') })],
   ['a page from elsewhere', () => ({ domain: 'webCompositions', sourcePath: vts.folder, data: { entry: 'talk.mp3' } })],
-])('%s stays here', async (_what, asset) => {
+])('bundles and packages leave out %s', async (_what, asset) => {
   expect(await leavingWith(asset())).toEqual(nothing)
 })
 
-test('of a bought model and of a protected item, only the encrypted file leaves', async () => {
+test('bundles and packages have only the encrypted file of a bought model or protected item', async () => {
   const decrypted = ['a red cape', readFileSync(inMochi(texture), 'latin1')]
   for (const asset of [
     { domain: 'models', sourcePath: inMochi() },
@@ -116,14 +116,14 @@ test('of a bought model and of a protected item, only the encrypted file leaves'
   }
 })
 
-test('a model of the user leaves, whether its identity or only its file is known', async () => {
+test('a user’s own model is shared, whether its id or only its file name is known', async () => {
   for (const known of [{ id: inky }, { vtsModelName: 'Inky' }]) {
     const [inShare] = await leavingWith({ domain: 'models', name: '', ...known })
     expect(inShare?.filter(content => content.includes(inky))).toHaveLength(1)
   }
 })
 
-test('a page leaves with its own files, whatever its record lists, and without protected pictures', async () => {
+test('a shared web page has only its own files, whatever its record lists, and no protected images', async () => {
   const own = { contentManifest: { files: [{ relativePath: 'own.png' }] } }
   const stage = { domain: 'webCompositions', sourcePath: vts.folders.items, data: { entry: 'stage.html', ...own } }
   const [, inPackage] = await leavingWith(stage)
@@ -132,7 +132,7 @@ test('a page leaves with its own files, whatever its record lists, and without p
   expect(inShare).toEqual([page])
 })
 
-test('a protected item of a scene arrives encrypted in a package, and VTube Studio shows it there', async () => {
+test('a protected item of a scene is packed encrypted, and VTube Studio shows it after the installation', async () => {
   await leavingWith({ domain: 'items', fileName: 'cape.png' })
   const packagePath = path.join(vts.folder, 'out.zip')
   expect(await run('official-package-import', {}, { packagePath })).toMatchObject({ success: true })

@@ -106,7 +106,10 @@ function boundFile(
 }
 
 function source(layer: UnknownRecord, file: string, itemsFolder: string): UnknownRecord {
-  if (layer.IsWeb === true) return { WebItemURL: pathToFileURL(path.join(itemsFolder, file)).href }
+  if (layer.IsWeb === true) {
+    const parameters = /[?#].*/s.exec(textOf(layer.WebItemURL))?.[0] ?? ''
+    return { WebItemURL: pathToFileURL(path.join(itemsFolder, file)).href + parameters }
+  }
   // VTube Studio may take other values than `true` for true, and would open a web page from the scene's author
   const noPage = 'WebItemURL' in layer ? { IsWeb: false, WebItemURL: '' } : {}
   return { ItemName: file, ItemFileName: file, ...noPage }

@@ -3,8 +3,8 @@ import path from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { isInside, isPlainFileName } from '../../platform/files.ts'
 import { isRecord, recordsIn, textOf, type UnknownRecord } from '../../shared/records.ts'
+import { isWebPage, withoutParameters } from '../../shared/web-pages.ts'
 import { outsideItems } from './item-scene-sources.ts'
-import { isWebPage, withoutParameters } from './web-pages.ts'
 
 /** The only VTube Studio version whose scene files are supported. */
 export const sceneVersion = '1.35.10'
@@ -12,7 +12,8 @@ export const sceneVersion = '1.35.10'
 const templateSchema = 'tvr_vts_item_scene_template_v1'
 
 /**
- * A saved item scene that works on any computer: without ids, paths and addresses, and with one binding for each layer.
+ * A saved item scene without ids and paths, and with one binding for each layer. Only the addresses of its pages can
+ * contain secrets: see `withoutWebPages`.
  */
 export interface SceneTemplate {
   readonly schema: typeof templateSchema
@@ -46,13 +47,15 @@ export function layersOf(content: unknown): readonly UnknownRecord[] {
 }
 
 export function templateOf(sceneName: string, layers: readonly UnknownRecord[]): SceneTemplate {
-  // Pages from the web never leave this computer. A scene that comes back without them is still the same one
-  const shareable = contentOf(
-    sceneName,
-    layers.filter(layer => !isWebPage(layer)),
-  )
+  // Pages from the web and the parameters of others never leave this computer. A scene that comes back without them is
+  // still the same one
+  const shareable = contentOf(sceneName, layers.filter(layer => !isWebPage(layer)).map(withoutPageParameters))
   const templateSha256 = createHash('sha256').update(JSON.stringify(shareable)).digest('hex')
   return { ...contentOf(sceneName, layers), templateSha256 }
+}
+
+function withoutPageParameters(layer: UnknownRecord): UnknownRecord {
+  return layer.IsWeb === true ? { ...layer, WebItemURL: withoutParameters(textOf(layer.WebItemURL)) } : layer
 }
 
 function contentOf(sceneName: string, layers: readonly UnknownRecord[]): Omit<SceneTemplate, 'templateSha256'> {
@@ -120,8 +123,8 @@ function bindingOf(layer: UnknownRecord, index: number): TemplateBinding {
 function portableLayer(layer: UnknownRecord): UnknownRecord {
   const { ItemInstanceUUID, ItemObjectInScene, ...portable } = layer
   const isLocal = layer.IsWeb === true && !isWebPage(layer)
-  const address = withoutParameters(textOf(layer.WebItemURL))
-  const named = isLocal ? { WebItemURL: address.replaceAll('\\', '/').split('/').at(-1) } : {}
+  // Remove the folder, but keep the parameters: the user's own shows need them
+  const named = isLocal ? { WebItemURL: textOf(layer.WebItemURL).replace(/^[^?#]*[\\/]/, '') } : {}
   return { ...portable, ...named, Scene: '', Group: '' }
 }
 

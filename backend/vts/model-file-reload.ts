@@ -134,14 +134,20 @@ async function writeAndReload(options: ReloadOptions, write: Write, beginBefore:
 
   await changeModelFile(file, change)
   const versionBefore = await versionOf(file.path)
-  const leftAt = Date.now()
-  const loaded = await load(options.session, file.modelID, beginBefore, leftAt + maxLoadMs)
+  const loaded = await load(options.session, file.modelID, beginBefore, Date.now() + maxLoadMs)
   const outcome = await restored(options, stage, loaded)
-  if (outcome === 'loaded' && hasNews) await waitUntilSaved(file, versionBefore, leftAt)
-  const savedOver = outcome === 'loaded' && hasNews && (await lacks(file, change))
+  const mayBeSavedOver = outcome === 'loaded' && hasNews
+  if (mayBeSavedOver) await waitUntilSaved(file, versionBefore, await beginOfLoad(options.session))
+  const savedOver = mayBeSavedOver && (await lacks(file, change))
   if (savedOver) await rememberSavesOnUnload(stage.version)
   if (!savedOver && outcome !== 'ignored') return outcome
   return writeWhileOffStage(options, write, Date.now() + options.returnWithin)
+}
+
+/** Returns the time at which VTube Studio began to load the current model, and so unloaded the one before. */
+async function beginOfLoad(session: Session): Promise<number> {
+  const model = await session.request('CurrentModelRequest').catch(withoutAnswer)
+  return Date.now() - (model ? model.timeSinceModelLoaded + model.modelLoadTime : 0)
 }
 
 async function writeWhileOffStage(

@@ -5,7 +5,13 @@ export async function click(page: ProtocolSession, x: number, y: number, times =
   // Set the times of the clicks, so that a busy computer doesn't make a double click slow
   const startedAt = Date.now() / 1000
   for (let clickCount = 1; clickCount <= times; clickCount += 1) {
-    const mouseEvent = { x, y, button: 'left', clickCount, timestamp: startedAt + (clickCount * msBetween) / 1000 } as const
+    const mouseEvent = {
+      x,
+      y,
+      button: 'left',
+      clickCount,
+      timestamp: startedAt + (clickCount * msBetween) / 1000,
+    } as const
     await page.send('Input.dispatchMouseEvent', { type: 'mousePressed', ...mouseEvent })
     await page.send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...mouseEvent })
   }

@@ -1,13 +1,13 @@
 import type { ImportedAssets } from '../../../backend/commands/control-panel-import.ts'
-import type { ExportedShare, ImportedShare, InstalledAssets } from '../../../backend/commands/share.ts'
+import type { ExportedBundle, ImportedBundle, InstalledAssets } from '../../../backend/commands/share.ts'
 import { handled, handledWith } from './request.ts'
 
 /** Requests for files that the user imports, exports or chooses. `cancelled` means that the user closed the dialog. */
 export const fileRequests = {
   cpImportAssets: handledWith<AssetImport, ImportedAssets>(),
   cpInstallBundleAssets: handledWith<BundleInstallation, InstalledAssets>(),
-  cpExportShare: handledWith<ShareExport, ExportedShare>(),
-  cpImportShare: handledWith<ShareImport, ChosenShare>(),
+  cpExportShare: handledWith<BundleExportRequest, ExportedBundle>(),
+  cpImportShare: handledWith<BundleImportRequest, OpenedBundle>(),
   /** Stops the running import or export and deletes its files. The import or export then answers `cancelled`. */
   cpStopTransfer: handled<[]>(),
   cpSelectAudioFile: handled<[title?: string], AudioFile>(),
@@ -38,7 +38,7 @@ export interface BundleInstallation {
   readonly global_edition?: boolean
 }
 
-export interface ShareExport {
+export interface BundleExportRequest {
   readonly title?: string
   /** File name that the dialog suggests. */
   readonly defaultName?: string
@@ -49,7 +49,7 @@ export interface ShareExport {
   readonly skip_builtin_assets?: boolean
 }
 
-export interface ShareImport {
+export interface BundleImportRequest {
   readonly title?: string
   /** One type, or several separated by a vertical bar. */
   readonly expected_type?: string
@@ -60,11 +60,11 @@ export interface ShareImport {
 }
 
 /** In some answers `data` contains all members a second time. */
-export type ShareImportReply = ImportedShare & { readonly data?: unknown }
+export type BundleImportReply = ImportedBundle & { readonly data?: unknown }
 
 /** With `jsonOnly`, the user has chosen a manifest without files, which the page reads itself. */
-export type ChosenShare =
-  | (ShareImportReply & { readonly jsonOnly?: false; readonly selectedFilePath: string })
+export type OpenedBundle =
+  | (BundleImportReply & { readonly jsonOnly?: false; readonly selectedFilePath: string })
   | {
       readonly jsonOnly: true
       readonly filePath: string

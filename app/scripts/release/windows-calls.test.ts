@@ -51,7 +51,7 @@ test('Windows answers what the program asks it', async () => {
     // Unlike Windows, Wine also trusts authorities that it doesn't know
     signatures: [true, false, false],
     screens: [true, true, true, true],
-    startupSwitch: [true, false],
+    startupSwitch: [false, true, false],
     shortcuts: 'D:\\VTS 路径\\',
   })
 }, 240_000)

@@ -123,7 +123,7 @@ function buttons(): TemplateResult {
       <button class="btn btn-ghost" type="button">${icon('refresh-cw')}Refresh</button>
       <button class="btn btn-live" type="button">${icon('eye-off')}Deactivate All Expressions</button>
       <button class="btn btn-danger" type="button">Delete</button>
-      <button class="btn btn-icon" type="button" title="Edit Shortcut" aria-label="Edit Shortcut">${icon('keyboard')}</button>
+      <button class="btn btn-icon" type="button" title="Edit Shortcut" aria-label="Edit Shortcut">${icon('keyboard', '⌨')}</button>
       <button class="link" type="button">Select VTS Directory</button>
     </div>
     <div class="row">

@@ -1,13 +1,13 @@
 import { isRecord } from '../../../shared/records.ts'
 import {
+  type BundleExportRequest,
+  type BundleImportRequest,
   type BundleInstallation,
   type ColorOverlayPreset,
   type ControlPanelRequests,
   controlPanelRequests,
   type KeyTriggers,
   type ModelMove,
-  type ShareExport,
-  type ShareImport,
   type StyleLayer,
 } from '../../bridge/control-panel.ts'
 import type { ArgumentsFor } from '../../bridge/table.ts'
@@ -46,12 +46,12 @@ const operations = {
   },
 
   /** Leaves out files that come with VTube Studio, unless the user or the caller wants them in the bundle. */
-  cpExportShare(this: ApiService, share: ShareExport = {}) {
+  cpExportShare(this: ApiService, share: BundleExportRequest = {}) {
     const skipped = share.skip_builtin_assets ?? skipsBuiltinAssets()
     return this._cpObject('cpExportShare', { ...share, skip_builtin_assets: skipped })
   },
 
-  cpImportShare(this: ApiService, share: ShareImport = {}) {
+  cpImportShare(this: ApiService, share: BundleImportRequest = {}) {
     return this._cpObject('cpImportShare', this._withRuntimeWatchdogContext(share))
   },
 

@@ -7,6 +7,7 @@ import { FakeAudio } from '../pages/control-panel/workflow/audio/fake-audio.ts'
 import { CPPlaybackCleanup } from '../pages/control-panel/workflow/cleanup/playback-cleanup.ts'
 import { type FakeHost, fakeStage, moduleOf, shownMessages } from '../pages/control-panel/workflow/fake-host.ts'
 import { normalizedStep } from '../pages/control-panel/workflow/normalize.ts'
+import { i18n } from '../services/i18n.ts'
 import { Turn } from './show.ts'
 import { stage } from './stage.ts'
 
@@ -133,6 +134,7 @@ test.each<readonly [what: string, end: () => unknown, playheadSeconds: number]>(
 })
 
 test('without VTube Studio every step is skipped alike, lighting too, and the end tells how many', async () => {
+  const text = vi.spyOn(i18n, 't')
   const closed = { success: false, reason: 'api_closed' }
   for (const id of ['hat', 'sunset', 'scarf']) host.answers.set(id, closed)
   store('item hat 1000', 'co_light sunset 2000', 'item scarf 3000', 'wait - 4000')
@@ -143,4 +145,5 @@ test('without VTube Studio every step is skipped alike, lighting too, and the en
   await pass(10_000)
   expect([await end, played()]).toEqual([true, ['item hat', 'lighting sunset', 'item scarf']])
   expect(shownMessages()).toEqual(['warning workflow.stepsMissedBecause'])
+  expect(text).toHaveBeenCalledWith('workflow.stepsMissedBecause', expect.objectContaining({ count: 3, total: 3 }))
 })

@@ -1,7 +1,7 @@
 import { RUNTIME_DECRYPTION } from '../../../../shared/protected-assets.ts'
 import { isRecord, type UnknownRecord } from '../../../../shared/records.ts'
 
-/** Whether a share contains the resource's file, or only refers to it. */
+/** Whether a bundle contains the resource's file, or only refers to it. */
 export const CP_ASSET_SHARE_POLICY = { INCLUDE_PAYLOAD: 'include_payload', REFERENCE_ONLY: 'reference_only' } as const
 export const CP_RESOURCE_EXPORT_MODE = CP_ASSET_SHARE_POLICY
 

@@ -9,7 +9,7 @@ export interface ResourceDefaults {
   readonly workflowSource?: string
 }
 
-/** Entry of a resource in a share's manifest. */
+/** Entry of a resource in a bundle's manifest. */
 export interface ManifestResourceEntry {
   readonly moduleId: string
   readonly resourceId: string

@@ -1,18 +1,17 @@
-import type { UnknownRecord } from '../../../../shared/records.ts'
-import type { ImportedShare } from '../../../bridge/control-panel.ts'
+import { isRecord, type UnknownRecord } from '../../../../shared/records.ts'
+import type { ImportedBundle } from '../../../bridge/control-panel.ts'
 import { i18n, type TextParameters } from '../../services/i18n.ts'
 import type { CPFolderStore } from './folder-store.ts'
 import type { BundleImport, Panel, TabId } from './panel.ts'
 import type { ModelConfigReloadStatus } from './reload-status.ts'
 import type { TabResource, WorkflowExecutionStrategy } from './resource.ts'
-import { applyResourceConfigs } from './share/apply-configs.ts'
 import { assetContextOf, assetOf, type BundleAsset } from './share/bundle-assets.ts'
 import { withFolderMembers } from './share/folder-members.ts'
-import type { ImportedNames } from './share/imported-names.ts'
+import { type ImportedNames, noNames } from './share/imported-names.ts'
 import { withoutFiles } from './share/open-bundle.ts'
 import { type ResourceConfig, resourceConfigOf } from './share/resource-configs.ts'
 import { askForResources, type ChosenResources, exportTab } from './share/tab-export.ts'
-import { applyTabShare, importTab } from './share/tab-import.ts'
+import { applyTabBundle, importTab } from './share/tab-import.ts'
 
 export interface ClickMeta {
   readonly doubleClick?: boolean
@@ -31,7 +30,7 @@ export interface TabShareExport extends TabFolders {
 
 export interface TabShareImport extends TabFolders, BundleImport {
   /** Called after the import, with the imported assets. */
-  readonly afterImport: (manifest: UnknownRecord, share: ImportedShare) => unknown
+  readonly afterImport: (manifest: UnknownRecord, bundle: ImportedBundle) => unknown
 }
 
 /**
@@ -76,6 +75,11 @@ export abstract class CPTabBase {
     return null
   }
 
+  /** Reads the tab's cards again, without a loading state. After a failure the last known cards stay. */
+  readList(): Promise<unknown> {
+    return Promise.resolve()
+  }
+
   listWorkflowResources(): readonly TabResource[] {
     return []
   }
@@ -89,6 +93,18 @@ export abstract class CPTabBase {
     return null
   }
 
+  /** Returns the settings of a card or folder for bundles and packages. Null if it has none. */
+  exportConfig(_resource: TabResource): ResourceConfig | null {
+    return null
+  }
+  /**
+   * Adds settings from bundles and packages, without replacing the user's own. Ignores those of other tabs. Returns the
+   * new ids of entries that got another id.
+   */
+  async importConfigs(_configs: readonly UnknownRecord[]): Promise<ImportedNames> {
+    return noNames
+  }
+
   /** Options for import: the folder store, and what to do afterwards. */
   _shareOptions(): TabShareImport {
     return { folderStore: null, folderKey: '__global__', afterImport: () => this.cp._renderActiveTab() }
@@ -100,20 +116,20 @@ export abstract class CPTabBase {
     return importTab(this, tabId, options)
   }
   /**
-   * Imports a share that was read already. Returns the new ids of folders whose ids have changed, or null if the share
+   * Imports a bundle that was read already. Returns the new ids of folders whose ids have changed, or null if the bundle
    * belongs to another tab.
    */
   _applyImportedTabShare(
     tabId: TabId,
     manifest: UnknownRecord,
     options: TabShareImport,
-    share: ImportedShare = withoutFiles(manifest),
+    bundle: ImportedBundle = withoutFiles(manifest),
   ): Promise<ImportedNames | null> {
-    return applyTabShare(this, tabId, manifest, options, share)
+    return applyTabBundle(this, tabId, manifest, options, bundle)
   }
   /** Adds the resources of a bundle or package to the tab. Returns the new ids of those whose ids have changed. */
-  _applyImportedResourceConfigs(tabId: string, configs: readonly unknown[] = []): Promise<ImportedNames> {
-    return applyResourceConfigs(this.cp, tabId, configs)
+  async _applyImportedResourceConfigs(tabId: string, configs: readonly unknown[] = []): Promise<ImportedNames> {
+    return (await this.cp.getTab(tabId as TabId)?.importConfigs(configs.filter(isRecord))) ?? noNames
   }
   _showShareSelectionDialog(_tabId: string, resources: readonly TabResource[]): Promise<ChosenResources | null> {
     return askForResources(this.cp, resources)

@@ -1,3 +1,5 @@
+import type { AssetDomain } from '../../../../shared/asset-domains.ts'
+
 /** Tabs whose cards can be run, bound to keys, shared and used in workflows. */
 export type CardTabId = 'expressions' | 'models' | 'items' | 'postfx' | 'backgrounds' | 'cameras'
 export type ResourceModuleId = CardTabId | 'modelStyles'
@@ -31,10 +33,10 @@ export interface CardKind extends ModuleDefinition {
   /** Whether VTube Studio or the launcher stores the cards. */
   readonly source: 'vts' | 'store'
   /** Name of the cards' kind in packages and bundles, and the text key for it. */
-  readonly domain: string
+  readonly domain: AssetDomain
   readonly domainKey: string
-  /** Whether each card is a file, or a folder of files, in VTube Studio's folder. */
-  readonly hasFiles: boolean
+  /** False if the launcher stores the cards, so that they are known while VTube Studio is closed. */
+  readonly needsVts: boolean
 }
 
 /** Definitions of the tabs with cards. The code of each tab is in the folder with its name. */
@@ -53,7 +55,7 @@ export const cardKinds: { readonly [Id in CardTabId]: CardKind & { readonly tabI
     source: 'store',
     domain: 'expressions',
     domainKey: 'livePresets.domainExpressions',
-    hasFiles: false,
+    needsVts: true,
   },
   models: {
     tabId: 'models',
@@ -69,7 +71,7 @@ export const cardKinds: { readonly [Id in CardTabId]: CardKind & { readonly tabI
     source: 'vts',
     domain: 'models',
     domainKey: 'livePresets.domainModels',
-    hasFiles: true,
+    needsVts: true,
   },
   items: {
     tabId: 'items',
@@ -85,7 +87,7 @@ export const cardKinds: { readonly [Id in CardTabId]: CardKind & { readonly tabI
     source: 'store',
     domain: 'items',
     domainKey: 'livePresets.domainItems',
-    hasFiles: true,
+    needsVts: true,
   },
   postfx: {
     tabId: 'postfx',
@@ -101,7 +103,7 @@ export const cardKinds: { readonly [Id in CardTabId]: CardKind & { readonly tabI
     source: 'store',
     domain: 'effects',
     domainKey: 'livePresets.domainEffects',
-    hasFiles: true,
+    needsVts: true,
   },
   backgrounds: {
     tabId: 'backgrounds',
@@ -117,7 +119,7 @@ export const cardKinds: { readonly [Id in CardTabId]: CardKind & { readonly tabI
     source: 'vts',
     domain: 'backgrounds',
     domainKey: 'livePresets.domainBackgrounds',
-    hasFiles: true,
+    needsVts: true,
   },
   cameras: {
     tabId: 'cameras',
@@ -133,7 +135,7 @@ export const cardKinds: { readonly [Id in CardTabId]: CardKind & { readonly tabI
     source: 'store',
     domain: 'cameras',
     domainKey: 'livePresets.domainCameras',
-    hasFiles: false,
+    needsVts: false,
   },
 }
 

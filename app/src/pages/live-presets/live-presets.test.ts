@@ -86,7 +86,7 @@ beforeEach(() => {
   )
 })
 
-test('a first visit without presets fetches them and waits; later ones look now and then, but not during a show', async () => {
+test('the first visit without presets downloads them; later visits check for updates, but not during a show', async () => {
   const none = { success: true, livePresets: [], packages: [] }
   const { catalogue, sync } = openPage({
     officialLivePresetList: [none, { ...none, livePresets: [preset] }],
@@ -112,11 +112,11 @@ test.each([
   [Date.now() - 31 * 60_000, true],
   // A time in the future, written while the clock was wrong
   [Date.now() + 365 * 24 * 3600_000, true],
-])('after a look at %i the next one is due: %s', (lastSync, isDue) => {
+])('after a check for presets at %i the next one is due: %s', (lastSync, isDue) => {
   expect(isSyncDue(lastSync, Date.now(), false)).toBe(isDue)
 })
 
-test('only what has changed is downloaded, everything when the user asks; one failure does not stop the others', async () => {
+test('a check for presets downloads only changed packages, or all when the user asks; one failure does not stop it', async () => {
   const packages = ['a', 'b', 'c'].map(name => offer(name)).concat({ ...offer('off'), enabled: false })
   const { sync, status, catalogue } = openPage({
     officialRemoteCatalog: { success: true, isComplete: true, packages },
@@ -155,7 +155,7 @@ test('only what has changed is downloaded, everything when the user asks; one fa
 test.each([
   ['has it', { resolvedPayloadPath: 'D:/cup.png' }, []],
   ['lacks it too', {}, ['warning packageIncomplete Tea cup.png']],
-])('a preset whose file is missing offers its package anew, which %s', async (_what, file, told) => {
+])('a preset that lacks a file offers to download its package again, which %s', async (_what, file, told) => {
   const tea = { ...preset, title: 'Tea' }
   const { catalogue, sync } = openPage({
     officialLivePresetList: {
@@ -169,7 +169,7 @@ test.each([
   expect(bridge.journal.filter(entry => entry.startsWith('warning'))).toEqual(told)
 })
 
-test('a damaged package comes again with the next synchronisation, or at once when the user asks', async () => {
+test('a damaged package is downloaded again at the next check, or at once when the user asks', async () => {
   const installed = { ...offer('stage'), remoteSha256: '', isDamaged: true }
   const { sync } = openPage({
     officialPackageList: { success: true, packages: [installed] },
@@ -203,14 +203,14 @@ test.each([
   expect(status.some(text => text.includes('AlreadyLatest'))).toBe(version === '2')
 })
 
-test('a catalogue that cannot be read changes nothing, and only the user who asked hears of it', async () => {
+test('an unreadable catalogue changes nothing, and only a check that the user started shows a warning', async () => {
   const { sync } = openPage({ officialRemoteCatalog: { success: false, error: 'no network' } })
   for (const manual of [false, true]) await sync.checkRemoteUpdates({ manual, repairEmptyCatalog: false })
   expect(bridge.journal.filter(line => line.startsWith('warning'))).toEqual(['warning no network'])
   expect(bridge.journal).not.toContain('officialRemotePrune')
 })
 
-test('presets that cannot be read are not downloaded again, and those on screen stay', async () => {
+test('presets that cannot be read are not downloaded again, and stay on the page', async () => {
   const held = { success: false, error: 'held' }
   const list = { success: true, livePresets: [preset], packages: [] }
   const { catalogue, sync } = openPage({
@@ -227,7 +227,7 @@ test('presets that cannot be read are not downloaded again, and those on screen 
   expect(bridge.journal.filter(line => line.startsWith('warning'))).toEqual(['warning held', 'warning held'])
 })
 
-test.each(['isHeld', 'isDamaged'])('nothing is gone while its package cannot be read: %s', async fault => {
+test.each(['isHeld', 'isDamaged'])('no preset counts as gone while its package cannot be read: %s', async fault => {
   const [song, standIn] = [
     { ...preset, title: 'Song' },
     { ...preset, livePresetId: 'stage', [fault]: true },
@@ -241,7 +241,7 @@ test.each(['isHeld', 'isDamaged'])('nothing is gone while its package cannot be 
   expect(bridge.journal).toContain('warning gone Song')
 })
 
-test('a file server that tells of one package takes no other away', async () => {
+test('a catalogue with only some of the packages removes no others', async () => {
   const { sync } = openPage({ officialRemoteCatalog: { success: true, isComplete: false, packages: [offer('a')] } })
   expect(await sync.checkRemoteUpdates({ manual: true, repairEmptyCatalog: false })).toMatchObject({
     downloadedCount: 1,
@@ -249,7 +249,7 @@ test('a file server that tells of one package takes no other away', async () => 
   expect(bridge.journal).not.toContain('officialRemotePrune')
 })
 
-test('a full disk is a reason to offer another place, once', async () => {
+test('a full disk offers the user another folder for presets, once', async () => {
   const low = {
     success: false,
     code: 'LIVE_PRESET_DISK_SPACE_LOW',
@@ -268,7 +268,7 @@ test('a full disk is a reason to offer another place, once', async () => {
   expect(catalogue.storageInfo?.storageRoot).toBe('D:\\Presets')
 })
 
-test('little room is a question before the first automatic download, and no more after it', async () => {
+test('the user is asked once about little disk space, before the first automatic download', async () => {
   const { sync, catalogue } = openPage({
     officialStorageInfo: { ...storage, availableBytes: 9.5 * 1024 ** 3 },
     officialRemoteCatalog: { success: true, isComplete: true, packages: [offer('a')] },
@@ -282,7 +282,7 @@ test('little room is a question before the first automatic download, and no more
   expect(downloaded()).toEqual(['a', 'a'])
 })
 
-test("a package's own registry entry wins, and a dependency keeps what it brings itself", async () => {
+test('an asset’s registry entry comes from the dependency itself, or else from its package', async () => {
   const asset = { packageId: 'stage', assetId: 'hat' }
   const dependencies = [asset, { ...asset, assetRegistry: { mine: true } }, { title: 'nobody' }]
   const { catalogue } = openPage({
@@ -299,7 +299,7 @@ test("a package's own registry entry wins, and a dependency keeps what it brings
   expect([...catalogue.assetRegistry.keys()]).toEqual(['stage:hat'])
 })
 
-test('clearing asks first; a cancelled import says nothing, and another one counts all assets', async () => {
+test('removing all packages asks first, and importing one shows how many assets it has', async () => {
   const assets = ['stage', 'hat', 'left'].map(assetId => ({ assetId }))
   const { catalogue } = openPage({
     officialLivePresetList: { success: true, livePresets: [preset], packages: [{ packageId: 'stage', assets }] },
@@ -323,7 +323,7 @@ test('clearing asks first; a cancelled import says nothing, and another one coun
   expect(bridge.journal).toContain('success importedWithAssets 3')
 })
 
-test('what one page does with the store, the other one knows at once', async () => {
+test('two preset pages show each other’s changes to the stored packages at once', async () => {
   const { catalogue: other } = openPage()
   const { catalogue, choice } = openPage({
     officialPackageClear: { success: true, clearedCount: 1 },
@@ -340,7 +340,7 @@ test('what one page does with the store, the other one knows at once', async () 
   await expect.poll(() => other.livePresets).toEqual([])
 })
 
-test('while the disk of the presets is away, another folder forgets none of them', async () => {
+test('choosing another folder while the disk with the presets is away forgets none of them', async () => {
   const { catalogue, choice } = openPage({
     officialLivePresetList: { success: false, error: 'not connected' },
     officialStorageInfo: { ...storage, isDisconnected: true },
@@ -359,8 +359,8 @@ test('while the disk of the presets is away, another folder forgets none of them
 
 test.each<[string, object | null]>([
   ['another scope', { scope: 'shop_model', message: 'x' }],
-  ['', { message: '正在连接官方包下载...' }],
-])('progress of %s is somebody else’s', (_case, event) => {
+  ['no scope', { message: '正在连接官方包下载...' }],
+])('download progress of %s is not shown on the presets page', (_case, event) => {
   expect(downloadProgress({ type: 'progress', ...event })).toBeNull()
 })
 
@@ -376,7 +376,7 @@ test.each([
     'downloadingOfficialPackage Tea（downloadedBytes 2.0KB · 1.0MB/s）',
     45,
   ],
-])('progress %j is shown as %s', (event, message, progress) => {
+])('download progress %j is shown as %s', (event, message, progress) => {
   const scope = 'official_live_preset_package'
   expect(downloadProgress({ type: 'progress', scope, ...event })).toEqual({ message, progress })
 })
@@ -399,7 +399,7 @@ test.each([
   expect(publisherDisplayName({ publisher })).toBe(name)
 })
 
-test('the newest release with a catalogue counts, with the package of the fixed name, else with any', () => {
+test('the catalogue comes from the newest release that has one, with the package of the fixed name or else any', () => {
   const { MANIFEST_ASSET_NAME: manifest, PACKAGE_ASSET_NAME: archive } = LivePresetCatalogSources
   const asset = (name: string) => ({ name, browser_download_url: `https://host/${name.trim()}` })
   const release = (...names: string[]) => ({ tag_name: 'v1', assets: names.map(asset) })

@@ -24,6 +24,7 @@ import { restartsVts } from '../live/reload-status-rules.ts'
 import type { Panel } from '../panel.ts'
 import type { ModelConfigReloadStatus } from '../reload-status.ts'
 import type { TabResource, WorkflowExecutionStrategy } from '../resource.ts'
+import { type ImportedNames, noNames } from '../share/imported-names.ts'
 import type { ResourceConfig } from '../share/resource-configs.ts'
 import type { ClickMeta } from '../tab-base.ts'
 import { cardKinds } from '../tab-definitions.ts'
@@ -125,6 +126,10 @@ export class CPBackgroundsTab extends CPCardTab<BackgroundEntry> {
 
   _fetchBackgrounds(options?: ReadingOptions): Promise<void> {
     return this.#reader.read(options)
+  }
+
+  readList(): Promise<void> {
+    return this._fetchBackgrounds({ force: true, silent: true })
   }
 
   #applyList({ backgrounds, reloadStatus }: BackgroundList): void {
@@ -259,7 +264,16 @@ export class CPBackgroundsTab extends CPCardTab<BackgroundEntry> {
     this.redraw()
   }
 
-  protected override async afterShareImport(): Promise<void> {
+  override exportConfig(resource: TabResource): ResourceConfig | null {
+    return this.exportBackgroundResourceConfig(resource)
+  }
+
+  override async importConfigs(configs: readonly UnknownRecord[]): Promise<ImportedNames> {
+    await this.applyImportedBackgroundResourceConfigs(configs)
+    return noNames
+  }
+
+  protected override async afterBundleImport(): Promise<void> {
     await this._fetchBackgrounds({ force: true })
   }
 

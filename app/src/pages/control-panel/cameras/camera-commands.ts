@@ -5,7 +5,7 @@ import { showSuccess, showWarning } from '../../../utils/toast.ts'
 import { isCreator } from '../../account/signed-in.ts'
 import { askForBodyType } from './body-type-dialog.ts'
 import { askForCamera, type CameraAnswer, secondsOrDefault } from './camera-dialog.ts'
-import { cameraName, renaming } from './camera-name.ts'
+import { cameraName, renamePatch } from './camera-name.ts'
 import { CAMERA_DEFAULT_TIME, type CameraRecord } from './camera-record.ts'
 import type { CameraStore } from './camera-store.ts'
 import { blankDraft, draftOf, type GuideDraft, guidePatch } from './guides/guide-draft.ts'
@@ -96,7 +96,7 @@ export async function askAndChangeCamera({ store, redraw }: CameraCommandContext
   })
   if (!answer) return
   const { name, seconds: timeInSeconds, guide } = answer
-  const named = guide ? { name, ...guidePatch(guide, camera) } : renaming(camera, name)
+  const named = guide ? { name, ...guidePatch(guide, camera) } : renamePatch(camera, name)
   const changed = store.updateCamera(cameraId, { ...named, timeInSeconds })
   redraw()
   if (changed.success) showSuccess(i18n.t('cp.cameras.updated'))

@@ -22,7 +22,7 @@ export function cameraName(camera: CameraRecord): string {
  * Sets the new name for all languages: an old name in the user's language would hide it. `isRenamed` keeps it when the
  * camera's package is updated.
  */
-export function renaming(camera: CameraRecord, name: string): CameraPatch {
+export function renamePatch(camera: CameraRecord, name: string): CameraPatch {
   const hasNames = [camera.nameI18n, camera.cameraGuide?.nameI18n].some(names => OfficialCameraGuides.localized(names))
   if (name === camera.name || !hasNames) return { name }
   return {

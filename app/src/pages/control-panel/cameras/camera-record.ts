@@ -28,7 +28,7 @@ export interface CameraRecord extends UnknownRecord, ModelPlacement {
   readonly cameraGuide?: UnknownRecord
 }
 
-/** Completes a record from storage, a package or a share. */
+/** Completes a record from storage, a package or a bundle. */
 export function normalizedCamera(data: object): CameraRecord {
   const given: UnknownRecord = { ...data }
   const { id, name, expressionIds, timeInSeconds, bodyTypeAdjustments, createdAt } = given

@@ -36,7 +36,7 @@ export type CameraPatch = Partial<Pick<CameraRecord, (typeof changeable)[number]
 export type CameraChange =
   { readonly success: true; readonly camera: CameraRecord } | { readonly success: false; readonly reason: 'not_found' }
 
-/** The user's cameras. Their tab, workflows, live presets and shares all use this store. */
+/** The user's cameras. Their tab, workflows, live presets and bundles all use this store. */
 export class CameraStore {
   readonly state: StoredCameras
   readonly _folderStore = new CPFolderStore(CAMERA_FOLDER_KEY)

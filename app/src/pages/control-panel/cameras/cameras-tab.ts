@@ -1,4 +1,5 @@
 import { html, type TemplateResult } from 'lit-html'
+import type { UnknownRecord } from '../../../../../shared/records.ts'
 import { showSuccess } from '../../../utils/toast.ts'
 import { addCard, type CardSection } from '../cards/card.ts'
 import { cardResource } from '../cards/card-resources.ts'
@@ -10,6 +11,8 @@ import * as cpUtils from '../cp-utils.ts'
 import type { Folder } from '../folder-store.ts'
 import type { Panel } from '../panel.ts'
 import type { TabResource, WorkflowExecutionStrategy } from '../resource.ts'
+import type { ImportedNames } from '../share/imported-names.ts'
+import type { ResourceConfig } from '../share/resource-configs.ts'
 import { cardKinds } from '../tab-definitions.ts'
 import { cpUserData } from '../user-data.ts'
 import { cameraCard } from './camera-cards.ts'
@@ -24,6 +27,7 @@ import { CameraMotion, type MoveMessages, type StopResult } from './motion/camer
 import { liveCameraStage } from './motion/camera-stage.ts'
 import { splitCameras } from './official-cameras.ts'
 import { OfficialSectionState, officialSection } from './official-section.ts'
+import { applyCameraConfigs, cameraConfig } from './resource-configs.ts'
 import './cameras.css'
 
 declare module '../panel.ts' {
@@ -195,6 +199,19 @@ export class CPCamerasTab extends CPCardTab<CameraRecord> {
   /** Call this after a change of the store. */
   _renderGrid(): void {
     this.redraw()
+  }
+
+  /** Only redraws: the store has all cameras. */
+  async readList(): Promise<void> {
+    this.redraw()
+  }
+
+  override exportConfig(resource: TabResource): ResourceConfig | null {
+    return cameraConfig(resource)
+  }
+
+  override async importConfigs(configs: readonly UnknownRecord[]): Promise<ImportedNames> {
+    return applyCameraConfigs(configs)
   }
 
   /** Redraws a moment later, so that the next move reaches VTube Studio first. */

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { i18n } from '../../../services/i18n.ts'
 import type { Folder } from '../folder-store.ts'
-import { cameraName, renaming } from './camera-name.ts'
+import { cameraName, renamePatch } from './camera-name.ts'
 import { normalizedCamera } from './camera-record.ts'
 import { splitCameras } from './official-cameras.ts'
 
@@ -47,11 +47,11 @@ test.each([
   ['one that came with its framing', { cameraGuide: { nameI18n: { 'zh-CN': '远' } } }],
 ])('a camera that showed %s shows the new one once it is renamed', (_case, given) => {
   const camera = normalizedCamera(given)
-  const renamed = { ...camera, ...renaming(camera, 'Near') }
+  const renamed = { ...camera, ...renamePatch(camera, 'Near') }
   for (const language of ['en-US', 'ja-JP', 'zh-CN'] as const) {
     vi.spyOn(i18n, 'getLanguage').mockReturnValue(language)
     expect(cameraName(renamed)).toBe('Near')
   }
   vi.restoreAllMocks()
-  expect(cameraName({ ...camera, ...renaming(camera, camera.name) })).toBe(cameraName(camera))
+  expect(cameraName({ ...camera, ...renamePatch(camera, camera.name) })).toBe(cameraName(camera))
 })

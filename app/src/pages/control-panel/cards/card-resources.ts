@@ -3,7 +3,7 @@ import type { Folder } from '../folder-store.ts'
 import type { TabResource } from '../resource.ts'
 import type { CardKind } from '../tab-definitions.ts'
 
-/** Describes a card for workflows, keyboard shortcuts and shares. */
+/** Describes a card for workflows, keyboard shortcuts and bundles. */
 export function cardResource(kind: CardKind, id: string, name: string, raw: UnknownRecord): TabResource {
   return {
     id,

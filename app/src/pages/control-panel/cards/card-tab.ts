@@ -1,5 +1,5 @@
 import { html, nothing, render, type TemplateResult } from 'lit-html'
-import type { ImportedShare } from '../../../../bridge/control-panel.ts'
+import type { ImportedBundle } from '../../../../bridge/control-panel.ts'
 import { showSuccess } from '../../../utils/toast.ts'
 import * as cpUtils from '../cp-utils.ts'
 import type { CPFolderStore, Folder } from '../folder-store.ts'
@@ -85,7 +85,9 @@ export abstract class CPCardTab<Card> extends CPTabBase {
     return this.openFolder(folderId)
   }
 
-  /** Returns all cards that workflows, shortcuts and shares may use, including those that the grid hides. */
+  abstract override readList(): Promise<unknown>
+
+  /** Returns all cards that workflows, shortcuts and bundles may use, including those that the grid hides. */
   protected abstract allCards(): readonly Card[]
   protected abstract resourceOf(card: Card): TabResource
   protected folderResource(folder: Folder): TabResource {
@@ -216,12 +218,12 @@ export abstract class CPCardTab<Card> extends CPTabBase {
   }
 
   override _shareOptions(): TabShareImport {
-    const afterImport = (_manifest: object, share: ImportedShare) => this.afterShareImport(share)
+    const afterImport = (_manifest: object, bundle: ImportedBundle) => this.afterBundleImport(bundle)
     return { folderStore: this._folderStore, folderKey: this.folderKey(), afterImport }
   }
 
-  /** Called after a share was imported. */
-  protected afterShareImport(_share: ImportedShare): unknown {
+  /** Called after a bundle was imported. */
+  protected afterBundleImport(_bundle: ImportedBundle): unknown {
     return this.redraw()
   }
 

@@ -7,7 +7,7 @@ import type { CPTabBase } from '../tab-base.ts'
 
 /**
  * Asks the user for files, imports them into VTube Studio, reloads the tab's list with `refresh`, and shows the result.
- * Share packages are imported as by the tab's "Import". Returns the number of new assets.
+ * Bundles are imported as by the tab's "Import". Returns the number of new assets.
  */
 export async function importAssets(
   tab: CPTabBase,
@@ -18,22 +18,22 @@ export async function importAssets(
   const answer = await apiService.cpImportAssets({ domain, title })
   if (answer.cancelled) return 0
   const { importedCount = 0, failed = [] } = answer
-  const sharePackage = failed.find(isSharePackage)
-  const failure = failed.find(outcome => !isSharePackage(outcome))
+  const bundle = failed.find(isBundle)
+  const failure = failed.find(outcome => !isBundle(outcome))
   if (answer.success || answer.partialSuccess) {
     await refresh()
     if (importedCount > 0) showSuccess(i18n.t('cp.importSuccess', { count: importedCount }))
     if (failure) showWarning(`${i18n.t('cp.importPartial', { count: importedCount })}: ${reason(failure)}`)
-  } else if (failure || !sharePackage) {
+  } else if (failure || !bundle) {
     showWarning(reason(failure ?? answer))
   }
-  if (sharePackage) {
-    await tab.importTabShare(domain, { ...tab._shareOptions(), bundlePath: sharePackage.source_path })
+  if (bundle) {
+    await tab.importTabShare(domain, { ...tab._shareOptions(), bundlePath: bundle.source_path })
   }
   return importedCount
 }
 
-function isSharePackage(outcome: ImportOutcome): boolean {
+function isBundle(outcome: ImportOutcome): boolean {
   return !outcome.success && outcome.code === 'SHARE_PACKAGE'
 }
 

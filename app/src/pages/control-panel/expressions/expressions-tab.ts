@@ -18,6 +18,7 @@ import type { HotkeyRecord, Panel } from '../panel.ts'
 import type { ModelConfigReloadStatus } from '../reload-status.ts'
 import type { TabResource, WorkflowExecutionStrategy } from '../resource.ts'
 import { vtsEngine } from '../settings/vts-engine.ts'
+import { type ResourceConfig, recordAsConfig } from '../share/resource-configs.ts'
 import { askForResources, type ChosenResources } from '../share/tab-export.ts'
 import { cardKinds } from '../tab-definitions.ts'
 import { cpUserData } from '../user-data.ts'
@@ -95,6 +96,13 @@ export class CPExpressionsTab extends CPCardTab<HotkeyRecord> {
 
   _stopPolling(): void {
     this.#state.stopPolling()
+  }
+
+  /** Does nothing: the panel reads the hotkeys together with the model. */
+  async readList(): Promise<void> {}
+
+  override exportConfig(resource: TabResource): ResourceConfig | null {
+    return resource.type === 'expression' ? recordAsConfig('expressions', resource) : null
   }
 
   /** Presses a hotkey, which turns its expression on or off. */

@@ -5,7 +5,7 @@ import { cardKinds } from '../tab-definitions.ts'
 import { readableName } from './item-names.ts'
 
 /**
- * Describes an item for workflows, shortcuts and shares. Readers take the file name from `cardId`, `sourceFileName` or
+ * Describes an item for workflows, shortcuts and bundles. Readers take the file name from `cardId`, `sourceFileName` or
  * `fileName`, so all three are set.
  */
 export function itemResource(item: ItemRecord): TabResource {

@@ -1,6 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { SingleFlightByKey } from '../../../../../shared/async/single-flight.ts'
-import type { ImportedShare, ItemRecord } from '../../../../bridge/control-panel.ts'
+import type { ImportedBundle, ItemRecord } from '../../../../bridge/control-panel.ts'
 import { emptyState } from '../../../components/empty-state.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { showWarning } from '../../../utils/toast.ts'
@@ -192,7 +192,7 @@ export class CPItemsTab extends CPWorkflowItemsTab {
     if (reason) showWarning(i18n.t('cp.items.unpinFailed', { reason }))
   }
 
-  protected override async afterShareImport(_share: ImportedShare): Promise<void> {
+  protected override async afterBundleImport(_bundle: ImportedBundle): Promise<void> {
     await this._fetchItems({ force: true })
   }
 

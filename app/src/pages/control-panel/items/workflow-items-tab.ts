@@ -9,6 +9,7 @@ import { folderTexts } from '../cards/folder-texts.ts'
 import { CPFolderStore } from '../folder-store.ts'
 import type { Panel } from '../panel.ts'
 import type { TabResource, WorkflowExecutionStrategy } from '../resource.ts'
+import { type ImportedNames, noNames } from '../share/imported-names.ts'
 import { cardKinds } from '../tab-definitions.ts'
 import { ItemController } from './item-controller.ts'
 import { isVideo, itemKey } from './item-names.ts'
@@ -85,6 +86,10 @@ export abstract class CPWorkflowItemsTab extends CPCardTab<ItemRecord> {
 
   _fetchItems(read?: ItemRead): Promise<Answer<ItemListResult>> {
     return this.stage.fetch(read)
+  }
+
+  readList(): Promise<Answer<ItemListResult>> {
+    return this._fetchItems({ force: true, silent: true, includeAvailableFiles: true })
   }
 
   /** Removes all items except the kept instances, also those of a scene that is loading. Shows no message. */
@@ -180,6 +185,15 @@ export abstract class CPWorkflowItemsTab extends CPCardTab<ItemRecord> {
 
   async applyImportedItemResourceConfigs(configs?: unknown): Promise<void> {
     applyItemResourceConfigs(configs)
+  }
+
+  override exportConfig(resource: TabResource): ItemResourceConfig | null {
+    return this.exportItemResourceConfig(resource)
+  }
+
+  override async importConfigs(configs: readonly UnknownRecord[]): Promise<ImportedNames> {
+    await this.applyImportedItemResourceConfigs(configs)
+    return noNames
   }
 }
 

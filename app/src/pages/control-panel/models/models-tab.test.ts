@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { ImportedShare, VtsModelEntry } from '../../../../bridge/control-panel.ts'
+import type { ImportedBundle, VtsModelEntry } from '../../../../bridge/control-panel.ts'
 import { configService } from '../../../services/config-service.ts'
 import { blankState } from '../../../services/cp-state.ts'
 import { cpStateStore } from '../../../services/cp-state-store.ts'
@@ -127,9 +127,9 @@ test('VTube Studio comes back with other models, which the open tab shows at onc
 })
 
 test('an encrypted model from a share comes to VTube Studio, and what fails there is no end', async () => {
-  const share = { imported: [{ installedAsEncryptedModel: true }], skipped: [] } as unknown as ImportedShare
+  const share = { imported: [{ installedAsEncryptedModel: true }], skipped: [] } as unknown as ImportedBundle
   user.agrees = true
-  const importShare = () => Reflect.get(tab, 'afterShareImport').call(tab, share)
+  const importShare = () => Reflect.get(tab, 'afterBundleImport').call(tab, share)
   bridge.reset({ cpGetAvailableModels: list, launchAllModels: new Error('drive') })
   vi.spyOn(configService, 'getVtsPath').mockReturnValue('')
   await importShare()

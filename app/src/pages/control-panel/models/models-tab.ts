@@ -1,7 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { type Answer, errorText, failure } from '../../../../../shared/results.ts'
 import type {
-  ImportedShare,
+  ImportedBundle,
   LoadedModel,
   ModelList,
   ModelOnStage,
@@ -25,6 +25,7 @@ import { CPFolderStore, type Folder } from '../folder-store.ts'
 import type { Panel } from '../panel.ts'
 import type { TabResource, WorkflowExecutionStrategy } from '../resource.ts'
 import { maybeLaunchImportedEncryptedModels } from '../share/encrypted-models.ts'
+import { askForModels, type ChosenResources } from '../share/tab-export.ts'
 import { cardKinds } from '../tab-definitions.ts'
 import { CPResourceCatalog } from '../user-data.ts'
 import { hideModel, isHidden, unhideModels } from './hidden-models.ts'
@@ -110,6 +111,10 @@ export class CPModelsTab extends CPCardTab<VtsModelEntry> {
   /** Never rejects. */
   _fetchModels(options?: ReadingOptions): Promise<void> {
     return this.#reader.read(options)
+  }
+
+  readList(): Promise<void> {
+    return this._fetchModels({ force: true, silent: true })
   }
 
   get _fetchPromise(): Promise<void> | null {
@@ -208,8 +213,8 @@ export class CPModelsTab extends CPCardTab<VtsModelEntry> {
     await this._fetchModels({ force: true })
   }
 
-  protected override async afterShareImport(share: ImportedShare): Promise<void> {
-    await maybeLaunchImportedEncryptedModels(share, this.t('cp.models.encryptedImportLaunching'))
+  protected override async afterBundleImport(bundle: ImportedBundle): Promise<void> {
+    await maybeLaunchImportedEncryptedModels(bundle, this.t('cp.models.encryptedImportLaunching'))
     this._models = []
     await this._fetchModels()
   }
@@ -248,6 +253,13 @@ export class CPModelsTab extends CPCardTab<VtsModelEntry> {
 
   protected resourceOf(model: VtsModelEntry): TabResource {
     return cardResource(cardKinds.models, model.modelID, model.modelName || model.modelID, { ...model })
+  }
+
+  override _showShareSelectionDialog(
+    _tabId: string,
+    resources: readonly TabResource[],
+  ): Promise<ChosenResources | null> {
+    return askForModels(this, resources)
   }
 
   override getWorkflowExecutionStrategy(resource: TabResource): WorkflowExecutionStrategy | null {

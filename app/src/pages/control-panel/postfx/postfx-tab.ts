@@ -1,5 +1,6 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { Poll } from '../../../../../shared/async/poll.ts'
+import type { UnknownRecord } from '../../../../../shared/records.ts'
 import type { Answer } from '../../../../../shared/results.ts'
 import type { ActiveEffects } from '../../../../bridge/control-panel.ts'
 import { emptyState } from '../../../components/empty-state.ts'
@@ -16,6 +17,8 @@ import { CPFolderStore, type Folder } from '../folder-store.ts'
 import type { Panel } from '../panel.ts'
 import type { ModelConfigReloadStatus } from '../reload-status.ts'
 import type { TabResource, WorkflowExecutionStrategy } from '../resource.ts'
+import type { ImportedNames } from '../share/imported-names.ts'
+import { type ResourceConfig, recordAsConfig } from '../share/resource-configs.ts'
 import type { ClickMeta } from '../tab-base.ts'
 import { cardKinds } from '../tab-definitions.ts'
 import { cpUserData } from '../user-data.ts'
@@ -26,7 +29,9 @@ import { fileClickHandler } from './editor/file-clicks.ts'
 import { EffectController, warnOf } from './effect-controller.ts'
 import { EffectPresetList, type PresetActivation } from './effect-preset-list.ts'
 import type { OverlayOptions } from './overlay/activate-overlay.ts'
+import { coLightStore } from './overlay/co-light-store.ts'
 import { type ColorOverlayTriggerResult, CPColorOverlayPanel } from './overlay/color-overlay-panel.ts'
+import { applyOverlayConfigs } from './overlay/resource-configs.ts'
 import { presetResource, presetStrategy } from './postfx-resources.ts'
 import { postfxToolbar } from './postfx-toolbar.ts'
 import { presetCard, presetName } from './preset-cards.ts'
@@ -117,6 +122,18 @@ export class CPPostFXTab extends CPCardTab<string> {
   /** Reads presets and active effects. Never rejects. */
   _fetchState(options?: ReadingOptions): Promise<void> {
     return this.#presets.reader.read(options)
+  }
+
+  readList(): Promise<unknown> {
+    return Promise.all([this._fetchState({ force: true, silent: true }), coLightStore.readPresets()])
+  }
+
+  override exportConfig(resource: TabResource): ResourceConfig | null {
+    return resource.type === 'co_light' ? recordAsConfig('colorOverlay', resource) : null
+  }
+
+  override importConfigs(configs: readonly UnknownRecord[]): Promise<ImportedNames> {
+    return applyOverlayConfigs(configs)
   }
 
   /** Activates a preset. Undefined if another request has replaced this one. */
@@ -233,7 +250,7 @@ export class CPPostFXTab extends CPCardTab<string> {
     return presetId && !target.closest(INTERACTIVE_SELECTOR) ? () => this._coPanel.press(presetId) : null
   }
 
-  protected override afterShareImport(): Promise<void> {
+  protected override afterBundleImport(): Promise<void> {
     return this._fetchState({ force: true })
   }
 

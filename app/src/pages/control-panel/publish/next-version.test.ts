@@ -101,7 +101,7 @@ function layersOf(scene: unknown): string {
   return Array.isArray(Items) ? `on ${Items.map(({ Order }) => Order)}` : ''
 }
 
-test('the next version keeps ids, protection and presets, and has what was changed while the dialog was open', async () => {
+test('the next version of a package keeps ids, protection and presets, and has changes made while the dialog was open', async () => {
   writeSnowScene(installation)
   const creator = await newCreator()
   const { tab, addWorkflow } = creator
@@ -158,7 +158,7 @@ test('the next version keeps ids, protection and presets, and has what was chang
   ])
 }, 60_000)
 
-test('a preset that one version leaves out comes back as itself, and only when its creator ticks it', async () => {
+test('a preset that one version left out returns with its old id once its creator ticks it again', async () => {
   const creator = await newCreator()
   const encore = creator.addWorkflow({ name: 'Encore' })
   const show = creator.addWorkflow({ name: 'Show' })
@@ -183,7 +183,7 @@ test('a preset that one version leaves out comes back as itself, and only when i
   expect(presetsOf(again).map(([, ...kept]) => kept)).toEqual(presetsOf(first).map(([, ...kept]) => kept))
 }, 60_000)
 
-test('a show that was only open while another was published gets an id of its own', async () => {
+test('a workflow that was open while another one was published gets its own preset id', async () => {
   const creator = await newCreator()
   const open = creator.addWorkflow({ name: 'Open' })
   creator.addWorkflow({ name: 'Encore' })

@@ -97,7 +97,7 @@ interface Manifest extends UnknownRecord {
 
 const assetOf = ({ steps }: WorkflowScript, id: string) => steps.find(step => step.id === id)?.meta.assetId
 
-test('whatever a step uses is in the package, under the id that the step names', async () => {
+test('a package has every asset that its workflow uses, under the id that the step names', async () => {
   const { show, build } = await creator()
   const { manifest, workflow, assetIds, request, missing } = build()
   const [preset] = manifest.livePresets
@@ -118,13 +118,13 @@ test('whatever a step uses is in the package, under the id that the step names',
   expect(show.steps.map(({ type }) => type)).toContain('itemFolder')
 })
 
-test('nothing in it tells of the creator’s computer', async () => {
+test('a package has no paths and shortcuts of its creator', async () => {
   const { build } = await creator()
   const { manifest, workflow } = build()
   expect(JSON.stringify([manifest, workflow]).match(/.{20}(?:[CD]:\\|KeyS).{20}/g)).toBeNull()
 })
 
-test('folders of items stay at home, so their members come on stage one by one', async () => {
+test('publishing replaces a folder of items by a step for each member', async () => {
   const { build } = await creator()
   const { steps, tracks } = build().workflow
   const members = steps.filter(({ startMs }) => startMs === 500)
@@ -136,7 +136,7 @@ test('folders of items stay at home, so their members come on stage one by one',
   expect([new Set(lanes).size, lanes.every(lane => tracks.some(({ id }) => id === lane))]).toEqual([2, true])
 })
 
-test('a scene from an earlier package goes into the next one from where it runs', async () => {
+test('publishing an item scene from another package packs its files from where VTube Studio plays them', async () => {
   const { buildItemSceneAssetRecords } = await import('./assets/scenes.ts')
   const listed = { bindingId: 'hat', kind: 'native_item', sourceRelativePath: 'Hat', contentSha256: 'c'.repeat(64) }
   const installed = { ...listed, sourceIsDirectory: true, runtimePath: 'D:\\VTS\\TVR_SCENE_Hat' }
@@ -150,7 +150,7 @@ test('a scene from an earlier package goes into the next one from where it runs'
   expect(hat?.asset.payloadPath).toMatch(/^payload\/items\/items_content_directory_.*\.zip$/)
 })
 
-test('cameras of one name keep their places, and the group knows its own', async () => {
+test('cameras with the same name keep their positions and get different keys in a package', async () => {
   const { build } = await creator()
   const cameras = build().manifest.assets.filter(({ domain }) => domain === 'cameras')
   const configs = cameras.map(({ configData }) => configData)
@@ -161,14 +161,14 @@ test('cameras of one name keep their places, and the group knows its own', async
   expect(new Set(keys.flat()).size).toBe(3)
 })
 
-test('the next version has the same ids, also when other files come first', async () => {
+test('assets keep their ids in the next version, also if the steps have another order', async () => {
   const { show, build } = await creator()
   const { owners, assetIds } = build()
   show.steps.reverse()
   expect(build({}, owners).assetIds.toSorted()).toEqual(assetIds.toSorted())
 })
 
-test('the creator decides about covers, protection and cameras', async () => {
+test('a package has the covers, protection and camera setup that its creator has chosen', async () => {
   const { show, build } = await creator()
   const own = { coverPath: 'E:\\cover.png', previewPath: 'E:\\clip.GIF', folderOrder: -3, displayOrder: -3 }
   const { manifest } = build({
@@ -195,7 +195,7 @@ test('the creator decides about covers, protection and cameras', async () => {
   })
 })
 
-test('what streamers know by an id keeps it, also below a new workflow of the same name', async () => {
+test('a published preset keeps its id when a new workflow above it wants the same one', async () => {
   const { launcher, show } = await creator()
   const { buildPackage } = await import('./package.ts')
   const encore = { ...show, id: 'new' }

@@ -42,7 +42,7 @@ async function publish(
   return { said: bridge.journal.at(-1), memory, show, open }
 }
 
-test('a light is packed whole, though no tab has shown it yet, and a deleted one not at all', async () => {
+test('publishing packs a colour overlay that no tab has loaded yet, and names a deleted one as missing', async () => {
   const light = { moduleId: 'postfx', type: 'co_light', meta: { assetId: 'light' } }
   const exported = async (targetId: string) => {
     const { said } = await publish(creator, done, {}, { ...light, targetId })
@@ -58,7 +58,7 @@ test('a light is packed whole, though no tab has shown it yet, and a deleted one
 
 const done = { success: true, outputPath: 'D:\\mine.zip', assetCount: 1, skippedCount: 0, skippedAssets: [] }
 
-test('what was published is remembered for the next version', async () => {
+test('publishing stores ids, version and protection for the next version', async () => {
   const { said, memory, show } = await publish(creator, done)
   expect(said).toBe('success publish.done')
   expect(memory).toMatchObject([
@@ -72,14 +72,14 @@ test('what was published is remembered for the next version', async () => {
   ])
 })
 
-test('a package without one of its files is told, and remembered all the same', async () => {
+test('the creator is warned when a package lacks a file, and its version is stored all the same', async () => {
   const skipped = { skippedCount: 1, skippedAssets: [{ assetId: 'items_hat_png', reason: '找不到素材文件' }] }
   const { said, memory } = await publish(creator, { ...done, ...skipped })
   expect(said).toBe('warning publish.incomplete\nhat.png: 找不到素材文件')
   expect(memory[0].version).toBe('1.0.4')
 })
 
-test('files that the creator has deleted are told, and music without a file', async () => {
+test('publishing warns of deleted files and of music without a file', async () => {
   const { said } = await publish(creator, done, {}, { targetId: 'gone.png', audios: [{ name: 'song.mp3', path: '' }] })
   expect(said).toBe('warning publish.incomplete\ngone.png: publish.assetGone\nsong.mp3: publish.assetGone')
 })
@@ -87,12 +87,12 @@ test('files that the creator has deleted are told, and music without a file', as
 test.each([
   ['closes the save dialog', { success: false, cancelled: true }, 'warning publish.cancelled'],
   ['has a full disk', { success: false, error: '磁盘空间不足' }, 'warning 磁盘空间不足'],
-])('nothing is remembered when the creator %s', async (_case, answer, reason) => {
+])('publishing stores nothing when the creator %s', async (_case, answer, reason) => {
   const { said, memory } = await publish(creator, answer)
   expect([said, ...memory]).toEqual([reason, { presets: {} }, {}])
 })
 
-test('only creators publish, and who is none can sign in', async () => {
+test('publishing opens the account page for users who are not creators', async () => {
   for (const profile of [null, { user: { is_creator: false } }]) {
     const { said, open } = await publish(profile, done)
     expect([said, open.mock.calls.length]).toEqual(['warning publish.refused', 1])

@@ -2,7 +2,6 @@ import { CPAssetPolicy } from '../asset-policy.ts'
 import type { Panel } from '../panel.ts'
 import type { TabResource } from '../resource.ts'
 import { type AssetContext, assetContextOf, assetOf, type BundleAsset } from './bundle-assets.ts'
-import { kindOfModel, type ModelKind } from './model-files.ts'
 import { type ResourceConfig, resourceConfigOf } from './resource-configs.ts'
 import { sceneItems } from './workflows/scene-files.ts'
 
@@ -12,8 +11,8 @@ export class BundleContents {
   readonly #context: AssetContext
   readonly #assets = new Map<string, BundleAsset>()
   readonly #configs = new Map<string, ResourceConfig>()
-  /** Only models of these kinds are added to the bundle. */
-  includedModels: readonly ModelKind[] = []
+  /** Ids of the models that the user has chosen. Files of others aren't added to the bundle. */
+  includedModels: readonly string[] = []
   /** The model of the bundle's expressions, even if its files aren't in the bundle. */
   expressionModel: { readonly id: string; readonly name: string } | undefined
 
@@ -54,7 +53,7 @@ export class BundleContents {
   }
 
   #isIncluded({ domain, id }: BundleAsset): boolean {
-    return domain !== 'models' || this.includedModels.includes(kindOfModel(this.#panel, id))
+    return domain !== 'models' || this.includedModels.includes(id)
   }
 
   addAsset(asset: BundleAsset): void {

@@ -11,7 +11,7 @@ vi.mock('../../../services/api-service.ts', () => ({ apiService: {} }))
 test.each([
   ['inside each other', ['second', 'first'], ['first', '']],
   ['side by side', ['first', 'second'], ['second', '']],
-])('the page is covered until the last of two works %s has ended', async (_case, order, covers) => {
+])('the busy overlay stays until the last of two operations %s has ended', async (_case, order, covers) => {
   const ends = new Map<string, () => void>()
   const running = new Map(
     ['first', 'second'].map(text => [

@@ -25,14 +25,14 @@ const picture = { installedAsEncryptedModel: false } as never
 test.each([
   [
     'a new model, whose user agrees',
+    ['asked', 'success notice', 'launchAllModels'],
     { imported: [picture, model], skipped: [] },
     true,
-    ['asked', 'success notice', 'launchAllModels'],
   ],
-  ['a new model, whose user is on air', { imported: [model], skipped: [] }, false, ['asked']],
-  ['a model that was here', { imported: [picture], skipped: [model] }, false, ['success notice', 'launchAllModels']],
-  ['pictures', { imported: [picture], skipped: [] }, true, []],
-])('a bundle with %s', async (_what, bundle, agrees, done) => {
+  ['a new model, whose user is on air', ['asked'], { imported: [model], skipped: [] }, false],
+  ['a model that was here', ['success notice', 'launchAllModels'], { imported: [picture], skipped: [model] }, false],
+  ['pictures', [], { imported: [picture], skipped: [] }, true],
+])('importing a bundle with %s leads to %j', async (_what, done, bundle, agrees) => {
   user.agrees = agrees
   await maybeLaunchImportedEncryptedModels(bundle, 'notice')
   expect(bridge.journal).toEqual(done)

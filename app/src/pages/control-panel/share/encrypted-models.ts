@@ -1,5 +1,5 @@
 import { errorText } from '../../../../../shared/results.ts'
-import type { ImportedShare } from '../../../../bridge/control-panel.ts'
+import type { ImportedBundle } from '../../../../bridge/control-panel.ts'
 import { configService } from '../../../services/config-service.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { reasonOf } from '../../../services/user-language.ts'
@@ -13,11 +13,11 @@ import { withoutOverlay } from './busy-overlay.ts'
  * finds new ones only when it starts.
  */
 export async function maybeLaunchImportedEncryptedModels(
-  { imported, skipped }: Pick<ImportedShare, 'imported' | 'skipped'>,
+  { imported, skipped }: Pick<ImportedBundle, 'imported' | 'skipped'>,
   notice: string,
 ): Promise<void> {
   const folder = configService.getVtsPath()
-  const isEncrypted = (asset: ImportedShare['imported'][number]) => asset.installedAsEncryptedModel
+  const isEncrypted = (asset: ImportedBundle['imported'][number]) => asset.installedAsEncryptedModel
   if (!folder || ![...imported, ...skipped].some(isEncrypted)) return
   if (imported.some(isEncrypted) && !(await withoutOverlay(() => askBeforeRestart('newModels')))) return
   showSuccess(notice)

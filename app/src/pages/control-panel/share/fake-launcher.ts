@@ -2,6 +2,8 @@ import { beforeAll, vi } from 'vitest'
 import { bridge } from '../../../services/fake-bridge.ts'
 import type { HotkeyRecord, Panel, TabId } from '../panel.ts'
 import type { WorkflowScript } from '../workflow/workflow-records.ts'
+import type { ModelKind } from './model-files.ts'
+import type { ShareRow } from './selection-dialog.ts'
 
 /** Loads all modules before the first test, which would otherwise run into its time limit. */
 beforeAll(async () => void (await newLauncher()))
@@ -13,6 +15,17 @@ export interface Computer {
   readonly modelID?: string
   /** True if VTube Studio doesn't run, so that only what the launcher can read itself is known. */
   readonly isVtsClosed?: boolean
+}
+
+/** For tests: the choice of a user who ticks these rows, and the boxes for these kinds of models. */
+export function choiceFrom(
+  rows: readonly ShareRow[],
+  kinds: readonly ModelKind[] = ['plain', 'encrypted'],
+  isChosen: (row: ShareRow) => boolean = () => true,
+) {
+  const chosen = rows.flatMap(row => row.members ?? [row]).filter(isChosen)
+  const models = chosen.flatMap(row => row.models ?? []).filter(({ kind }) => kinds.includes(kind))
+  return { isChosen, includeAssets: true, includedModels: models.map(({ id }) => id) }
 }
 
 /**

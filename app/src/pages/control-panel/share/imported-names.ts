@@ -1,7 +1,7 @@
+import { rulesOfDomain } from '../../../../../shared/asset-domains.ts'
 import { withoutBackgroundExtension } from '../../../../../shared/media-files.ts'
 import { isRecord, type UnknownRecord } from '../../../../../shared/records.ts'
 import type { SharedAsset } from '../../../../bridge/control-panel.ts'
-import { kindOfDomain } from '../tab-definitions.ts'
 
 /** Names of imported cards and folders on this computer, by their names in the bundle. Has only those that differ. */
 export type ImportedNames = ReadonlyMap<string, string>
@@ -51,7 +51,7 @@ function renamerFor(names: NamesByTab): RenameInTab {
 export function namesOfFiles(assets: readonly SharedAsset[]): NamesByTab {
   const renamings = assets.flatMap(({ domain, id, fileName = '' }) => {
     // Models keep their id, since it is in their files
-    const tabId = domain === 'itemScenes' ? 'items' : domain !== 'models' && kindOfDomain(domain)?.tabId
+    const tabId = domain !== 'models' && rulesOfDomain(domain)?.tabId
     const name = cardIdOf(domain, fileName)
     return tabId && name && name !== cardIdOf(domain, id) ? [{ tabId, id, name }] : []
   })

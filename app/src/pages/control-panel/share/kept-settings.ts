@@ -2,7 +2,7 @@ import { recordOf, recordsIn, textOf, type UnknownRecord } from '../../../../../
 import { cameraStoreInstance } from '../cameras/camera-store.ts'
 import { getLayer, getLoadSettings } from '../items/load-settings.ts'
 import { coLightStore } from '../postfx/overlay/co-light-store.ts'
-import { isSameOverlay } from './apply-overlays.ts'
+import { isSameOverlay } from '../postfx/overlay/resource-configs.ts'
 
 /**
  * Returns the names of cameras, lights and items that the user has set up differently than an imported bundle. An import

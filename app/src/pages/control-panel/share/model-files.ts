@@ -9,6 +9,7 @@ export type ModelKind = 'plain' | 'encrypted'
 
 /** A model whose files would go into the bundle. */
 export interface SharedModel {
+  readonly id: string
   readonly name: string
   readonly kind: ModelKind
 }
@@ -20,11 +21,11 @@ export function modelFilesOf(
   const context = assetContextOf(panel)
   const assets = resources.flatMap(resource => bareAssetOf(resource.moduleId ?? '', resource, context) ?? [])
   const models = new Map(assets.filter(({ domain }) => domain === 'models').map(({ id, name }) => [id, name]))
-  return [...models].map(([id, name]) => ({ name, kind: kindOfModel(panel, id) }))
+  return [...models].map(([id, name]) => ({ id, name, kind: kindOfModel(panel, id) }))
 }
 
 /** Returns the kind of a model. A model that VTube Studio doesn't list counts as encrypted. */
-export function kindOfModel(panel: Pick<Panel, 'getTab'>, modelID: string): ModelKind {
+function kindOfModel(panel: Pick<Panel, 'getTab'>, modelID: string): ModelKind {
   const model = panel.getTab('models')?.resolveWorkflowResource(modelID, 'model')
   return model && !CPAssetPolicy.isProtected(model) ? 'plain' : 'encrypted'
 }
@@ -37,8 +38,7 @@ export function readModelKindsBriefly(panel: Pick<Panel, 'getTab'>): Promise<voi
   return Promise.race([readModelKinds(panel), delay(500)])
 }
 
-/** Loads the list of models, unless it has been loaded before. */
-export async function readModelKinds(panel: Pick<Panel, 'getTab'>): Promise<void> {
+async function readModelKinds(panel: Pick<Panel, 'getTab'>): Promise<void> {
   const models = panel.getTab('models')
   if (models && !models._hasFetched) await models._fetchModels({ silent: true })
 }

@@ -1,5 +1,5 @@
 import type { UnknownRecord } from '../../../../../shared/records.ts'
-import type { ImportedShare } from '../../../../bridge/control-panel.ts'
+import type { ImportedBundle } from '../../../../bridge/control-panel.ts'
 import { apiService } from '../../../services/api-service.ts'
 import { cpStateStore } from '../../../services/cp-state-store.ts'
 import { i18n } from '../../../services/i18n.ts'
@@ -30,7 +30,7 @@ export async function importBundleFile(
   owner: CPTabBase | Panel,
   request: BundleRequest,
   options: BundleImport,
-  applyBundle: (share: ImportedShare) => Promise<void>,
+  applyBundle: (bundle: ImportedBundle) => Promise<void>,
 ): Promise<boolean> {
   try {
     const opened = await openBundle(owner, request, options)
@@ -49,7 +49,7 @@ async function openBundle(
   owner: CPTabBase | Panel,
   request: BundleRequest,
   { bundlePath: bundle_path, skipMismatchRedirect = false }: BundleImport,
-): Promise<ImportedShare | 'manifest file' | null> {
+): Promise<ImportedBundle | 'manifest file' | null> {
   const { title, busyText, types, tabId: expected_tab_id } = request
   const answer = await whileTransferring(busyText, () =>
     apiService.cpImportShare({
@@ -78,18 +78,18 @@ function matchesRequest({ types, tabId }: BundleRequest, type: string, manifest:
 }
 
 /** Warns about encrypted assets that are installed but that VTube Studio can't see. */
-function warnAboutProtectedAssets({ protectedProblem }: ImportedShare): void {
+function warnAboutProtectedAssets({ protectedProblem }: ImportedBundle): void {
   if (!protectedProblem) return
   console.warn('[CP] protected assets of the bundle:', protectedProblem)
   showWarning(i18n.t('livePresets.protectedAssetFailed'))
 }
 
-function withInstalledNames(share: ImportedShare): ImportedShare {
-  const names = namesOfFiles([...share.imported, ...share.skipped])
-  return { ...share, manifest: withImportedNames(share.manifest, names) }
+function withInstalledNames(bundle: ImportedBundle): ImportedBundle {
+  const names = namesOfFiles([...bundle.imported, ...bundle.skipped])
+  return { ...bundle, manifest: withImportedNames(bundle.manifest, names) }
 }
 
 /** Returns a manifest that has no files as if it had come in a bundle. */
-export function withoutFiles(manifest: UnknownRecord): ImportedShare {
+export function withoutFiles(manifest: UnknownRecord): ImportedBundle {
   return { bundleType: '', expectedType: '', manifest, imported: [], skipped: [], importedCount: 0, skippedCount: 0 }
 }

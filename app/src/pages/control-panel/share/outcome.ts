@@ -1,4 +1,4 @@
-import type { ExportedShare } from '../../../../bridge/control-panel.ts'
+import type { ExportedBundle } from '../../../../bridge/control-panel.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { reasonOf } from '../../../services/user-language.ts'
 import { showSuccess, showWarning } from '../../../utils/toast.ts'
@@ -13,7 +13,7 @@ export function showOutcome(done: string, ...problems: readonly string[]): void 
 /** Shows that an export is done. Names the models whose files are in it, and what is missing. */
 export function showExported(
   done: string,
-  { models }: Pick<ExportedShare, 'models'>,
+  { models }: Pick<ExportedBundle, 'models'>,
   problems: readonly string[],
 ): void {
   const included = missingText('cp.share.modelsIncluded', models)
@@ -34,7 +34,7 @@ export function missingText(
   return all.length === 0 ? '' : i18n.t(key, { names: shortNameList(all), count: all.length })
 }
 
-type LeftOut = Pick<ExportedShare, 'missing' | 'unreadable' | 'harmful' | 'webPages'>
+type LeftOut = Pick<ExportedBundle, 'missing' | 'unreadable' | 'harmful' | 'webPages'>
 
 /**
  * Returns the messages about files that an export has left out. `missingTargets` are names that were already missing in

@@ -6,12 +6,12 @@ vi.mock('../../../utils/toast.ts')
 
 import { useTexts } from '../../../i18n/use-texts.ts'
 import { cameraStoreInstance } from '../cameras/camera-store.ts'
+import { applyCameraConfigs } from '../cameras/resource-configs.ts'
 import { CPFolderStore } from '../folder-store.ts'
+import { applyOverlayConfigs, sameOverlay } from '../postfx/overlay/resource-configs.ts'
 import type { TabResource } from '../resource.ts'
 import { normalizedScript } from '../workflow/normalize.ts'
 import { WorkflowScriptStore } from '../workflow/script-store.ts'
-import { applyCameraConfigs } from './apply-cameras.ts'
-import { applyOverlayConfigs, sameOverlay } from './apply-overlays.ts'
 import { assetOf } from './bundle-assets.ts'
 import { warnMismatch } from './import-coordinator.ts'
 import { mergeFolders } from './merge-folders.ts'
@@ -66,7 +66,7 @@ test.each([
   expect(assetOf(tab, given, places)).toMatchObject(asset)
 })
 
-test('what is no file needs none, and neither do expressions without a model', () => {
+test('folders, and expressions without a loaded model, add no file to a bundle', () => {
   for (const type of ['itemFolder', 'itemScene']) expect(assetOf('items', resource(type, 'x'), places)).toBeNull()
   const emptyStage = { ...places, modelOnStage: null }
   expect(assetOf('expressions', resource('expression', 'smile'), emptyStage)).toBeNull()
@@ -76,7 +76,7 @@ test.each([
   [{ bundleType: 'cp_workflow_list_share' }, 'a workflow list package'],
   [{ data: { manifest: { type: 'cp_tab_share', tabId: 'items' }, bundleType: 'cp_tab_share' } }, 'an items package'],
   [{ bundleType: 'cp_next_share' }, 'a package of an unknown type (cp_next_share)'],
-])('%j in the wrong place is %s', async (bundle, name) => {
+])('the warning about a bundle in the wrong place calls %j %s', async (bundle, name) => {
   await useTexts('en-US')
   warnMismatch(bundle, 'an apple')
   expect(bridge.journal.at(-1)).toBe(
@@ -84,7 +84,7 @@ test.each([
   )
 })
 
-test('two colour overlays are the same by their id or by their light', () => {
+test('an imported colour overlay counts as known if its id or its settings are the same', () => {
   const rose = { id: 'custom_1', name: 'Rose', on: true, static_color: { r: 1 }, smoothing: 0 }
   const earlier = { name: ' Rose ', on: 1, static_color: { r: 1 } }
   expect(sameOverlay([rose], earlier)).toBe(rose)
@@ -92,7 +92,7 @@ test('two colour overlays are the same by their id or by their light', () => {
   expect(sameOverlay([rose], { id: 'custom_1', name: 'Mine' })).toBe(rose)
 })
 
-test('a light that cannot be saved is told', async () => {
+test('the user is warned when an imported colour overlay cannot be saved', async () => {
   bridge.reset({
     cpCoListPresets: { success: true, all: [] },
     cpCoSaveCustom: { success: false, error: 'The disk is full' },
@@ -101,7 +101,7 @@ test('a light that cannot be saved is told', async () => {
   expect(bridge.journal).toContain('warning Rose: The disk is full')
 })
 
-test('a camera folder whose id means something else to every object is left out', () => {
+test('an imported camera folder with the id “constructor” is left out', () => {
   const folder = (id: string) => ({ domain: 'cameras', type: 'cameraFolder', id, name: id, data: {} })
   applyCameraConfigs(['constructor', 'tour'].map(folder))
   expect(cameraStoreInstance.getFolders().map(({ id }) => [id, cameraStoreInstance.getMembers(id)])).toEqual([
@@ -109,7 +109,7 @@ test('a camera folder whose id means something else to every object is left out'
   ])
 })
 
-test('a folder that comes back with more in it leaves the own one as it was, if a click runs all of it', () => {
+test('an imported folder with more members is added beside the user’s own one, if a click runs all members', () => {
   const stores = { items: new CPFolderStore('items'), backgrounds: new CPFolderStore('backgrounds') }
   const key = '__global__'
   const give = {
@@ -131,7 +131,7 @@ test('a folder that comes back with more in it leaves the own one as it was, if 
   expect(['mine', 'mine_2'].map(id => cameraStoreInstance.getMembers(id))).toEqual([['one'], ['one', 'two']])
 })
 
-test('a folder is ticked as its workflows are', () => {
+test('the selection dialog ticks a folder like its workflows', () => {
   const [intro, chorus] = [{ name: 'Intro' }, { name: 'Chorus' }]
   const [folder, empty] = [
     { name: 'Song', members: [intro, chorus] },
@@ -149,37 +149,39 @@ test('a folder is ticked as its workflows are', () => {
   expect([folder, empty].filter(selection.choice().isChosen)).toEqual([])
 })
 
-test('a model goes along with what needs it only when the user says so', () => {
-  const faces = { name: 'Smile', models: [{ name: 'Kohaku', kind: 'encrypted' }] } as const
-  const show = { name: 'Show', models: [{ name: 'Inky', kind: 'plain' }, ...faces.models] } as const
+test('models are shared with the cards that need them only if the user ticks them', () => {
+  const faces = { name: 'Smile', models: [{ id: 'k', name: 'Kohaku', kind: 'encrypted' }] } as const
+  const show = { name: 'Show', models: [{ id: 'i', name: 'Inky', kind: 'plain' }, ...faces.models] } as const
   const selection = new Selection([faces, show])
   const state = () =>
-    (['plain', 'encrypted'] as const).map(kind => [...selection.modelsOf(kind), selection.isIncluded(kind)])
+    (['plain', 'encrypted'] as const).map(kind => [
+      ...selection.modelsOf(kind).map(({ name }) => name),
+      selection.isIncluded(kind),
+    ])
   expect(state()).toEqual([
     ['Inky', false],
     ['Kohaku', false],
   ])
   selection.toggleModels('plain')
+  expect(selection.choice().includedModels).toEqual(['i'])
   selection.toggle(show)
   selection.toggleModels('encrypted')
-  expect([state(), selection.choice().includedModels]).toEqual([
-    [[true], ['Kohaku', true]],
-    ['plain', 'encrypted'],
-  ])
+  // Inky's box is still ticked, but its row isn't
+  expect([state(), selection.choice().includedModels]).toEqual([[[true], ['Kohaku', true]], ['k']])
   selection.toggle(faces)
   expect(selection.modelsOf('encrypted')).toEqual([])
 })
 
 test.each([
-  ['zh-CN', '', [], true, '新工作流（导入）'],
-  ['zh-CN', 'Show', ['Show（导入）', 'Show（导入 2）'], true, 'Show（导入 3）'],
-  ['ja-JP', '新工作流', ['新しいワークフロー（インポート）'], true, '新しいワークフロー（インポート 2）'],
-  ['en-US', 'Show', ['Show (Imported)'], true, 'Show (Imported 2)'],
-  ['en-US', 'Show (Imported)', ['Show'], true, 'Show (Imported)'],
-  ['ja-JP', 'Show (Imported 2)', ['Show（インポート）'], true, 'Show（インポート 2）'],
-  ['en-US', 'Show', [], false, 'Show'],
-  ['en-US', 'Show', ['Show'], false, 'Show 2'],
-] as const)('in %s, "%s" beside %j is called %5$s', async (language, wanted, taken, hasMark, name) => {
+  ['zh-CN', '', [], '新工作流（导入）', true],
+  ['zh-CN', 'Show', ['Show（导入）', 'Show（导入 2）'], 'Show（导入 3）', true],
+  ['ja-JP', '新工作流', ['新しいワークフロー（インポート）'], '新しいワークフロー（インポート 2）', true],
+  ['en-US', 'Show', ['Show (Imported)'], 'Show (Imported 2)', true],
+  ['en-US', 'Show (Imported)', ['Show'], 'Show (Imported)', true],
+  ['ja-JP', 'Show (Imported 2)', ['Show（インポート）'], 'Show（インポート 2）', true],
+  ['en-US', 'Show', [], 'Show', false],
+  ['en-US', 'Show', ['Show'], 'Show 2', false],
+] as const)('in %s, workflow "%s" beside %j is called "%s"', async (language, wanted, taken, name, hasMark) => {
   await useTexts(language)
   expect(freeName(wanted, new Set(taken), hasMark)).toBe(name)
 })
@@ -191,11 +193,11 @@ test.each([
   ['Song（Imported）', 'Song（Imported）'],
   ['（直播预设）', '（直播预设）'],
   ['  ', ''],
-])('the preset of "%s" is called "%s"', (given, name) => {
+])('the published preset of workflow "%s" is called "%s"', (given, name) => {
   expect(cleanLivePresetWorkflowName(given)).toBe(name)
 })
 
-test('a preset tells which models its styles and scenes are made for', () => {
+test('a published preset names the models that its colours and item scenes are made for', () => {
   const modelStyleSnapshot = { modelID: 'b', groups: [{ selector: { modelID: 'a', modelName: 'Ink' } }] }
   const template = {
     hasModelSpecificItems: true,
@@ -213,7 +215,7 @@ test('a preset tells which models its styles and scenes are made for', () => {
   expect(summaryOf({ ...style, enabled: false })).toEqual(none)
 })
 
-test('a scene of a stranger takes along nothing but items', () => {
+test('sharing an item scene from a stranger takes along only files of items', () => {
   const files = ['hat.png', 'film/a.html', '../Backgrounds/b.png', 'a\\..\\..\\secret.png', '']
   const bindings = files.map((sourceRelativePath, index) => ({ bindingId: `${index}`, sourceRelativePath }))
   const itemSceneConfig = { template: {}, bindings }
@@ -248,7 +250,7 @@ test('imported workflows join folders of the same name, below what the user has'
   expect(list).toEqual([['New', 'two'], ['show', 'mine', 'one'], 'three'])
 })
 
-test('the choice of what to share opens within a second even if VTube Studio does not answer', async () => {
+test('the selection dialog opens within a second even if VTube Studio does not answer', async () => {
   const models = { _hasFetched: false, _fetchModels: () => new Promise<void>(() => {}) }
   const begin = performance.now()
   await readModelKindsBriefly({ getTab: () => models as never })

@@ -31,7 +31,8 @@ export interface ShareDialogOptions<Row extends ShareRow> {
 /** The files that are shared together with the chosen rows. */
 export interface IncludedFiles {
   readonly includeAssets: boolean
-  readonly includedModels: readonly ModelKind[]
+  /** Ids of the models whose files are shared. */
+  readonly includedModels: readonly string[]
 }
 
 export interface ShareChoice extends IncludedFiles {
@@ -57,7 +58,7 @@ export function askWhatToShare(question: ShareDialogOptions<ShareRow>): Promise<
 export class Selection {
   includeAssets = true
   /** Empty until the user has ticked a box: a model is shared only on purpose. */
-  #includedModels: readonly ModelKind[] = []
+  #includedKinds: readonly ModelKind[] = []
   readonly #leafRows: readonly ShareRow[]
   #ticked: ReadonlySet<ShareRow>
 
@@ -85,19 +86,19 @@ export class Selection {
     this.#set(this.#leafRows, !this.areAllTicked)
   }
 
-  /** Returns the names of the models of this kind that the ticked rows would include. */
-  modelsOf(kind: ModelKind): readonly string[] {
+  /** Returns the models of this kind that the ticked rows would include. */
+  modelsOf(kind: ModelKind): readonly SharedModel[] {
     const models = [...this.#ticked].flatMap(row => row.models ?? []).filter(model => model.kind === kind)
-    return [...new Set(models.map(({ name }) => name))]
+    return [...new Map(models.map(model => [model.id, model])).values()]
   }
 
   isIncluded(kind: ModelKind): boolean {
-    return this.includeAssets && this.#includedModels.includes(kind)
+    return this.includeAssets && this.#includedKinds.includes(kind)
   }
 
   toggleModels(kind: ModelKind): void {
-    const others = this.#includedModels.filter(other => other !== kind)
-    this.#includedModels = this.isIncluded(kind) ? others : [...others, kind]
+    const others = this.#includedKinds.filter(other => other !== kind)
+    this.#includedKinds = this.isIncluded(kind) ? others : [...others, kind]
   }
 
   #set(rows: readonly ShareRow[], isTicked: boolean): void {
@@ -111,7 +112,8 @@ export class Selection {
 
   choice(): ShareChoice {
     const { includeAssets } = this
-    return { isChosen: row => this.stateOf(row) !== 'off', includeAssets, includedModels: this.#includedModels }
+    const models = this.#includedKinds.filter(kind => this.isIncluded(kind)).flatMap(kind => this.modelsOf(kind))
+    return { isChosen: row => this.stateOf(row) !== 'off', includeAssets, includedModels: models.map(({ id }) => id) }
   }
 }
 
@@ -155,12 +157,12 @@ function dialogView(
 }
 
 function modelLine(kind: ModelKind, key: string, selection: Selection, change: Change) {
-  const names = selection.modelsOf(kind)
-  if (names.length === 0) return nothing
+  const names = new Set(selection.modelsOf(kind).map(({ name }) => name))
+  if (names.size === 0) return nothing
   return html`
     <label class="checkbox is-child">
       <input type="checkbox" .checked=${live(selection.isIncluded(kind))} ?disabled=${!selection.includeAssets}
-        @change=${change(() => selection.toggleModels(kind))} />${i18n.t(key, { names: names.join(', ') })}
+        @change=${change(() => selection.toggleModels(kind))} />${i18n.t(key, { names: [...names].join(', ') })}
     </label>
   `
 }

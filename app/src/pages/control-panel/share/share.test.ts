@@ -1,10 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { SharedAsset, ShareExport } from '../../../../bridge/control-panel.ts'
+import type { BundleExportRequest, SharedAsset } from '../../../../bridge/control-panel.ts'
 import { savedScene } from '../items/fake-items.ts'
 import type { WorkflowAudioClip } from '../workflow/workflow-records.ts'
 import type { BundleAsset } from './bundle-assets.ts'
-import { type FakeLauncher, newLauncher } from './fake-launcher.ts'
+import { choiceFrom, type FakeLauncher, newLauncher } from './fake-launcher.ts'
 import type { ModelKind } from './model-files.ts'
+import type { ShareChoice, ShareDialogOptions, ShareRow } from './selection-dialog.ts'
 
 const { bridge } = await vi.hoisted(() => import('../../../services/fake-bridge.ts'))
 
@@ -23,13 +24,15 @@ vi.mock('./json-file.ts', async importOriginal => ({
 }))
 let chosenText = ''
 /** Kinds of models whose files the user includes. All cards are ticked. */
-let includedModels: readonly ModelKind[]
+let includedKinds: readonly ModelKind[]
 vi.mock('./selection-dialog.ts', () => ({
-  askWhatToShare: async () => ({ isChosen: () => true, includeAssets: true, includedModels }),
+  askWhatToShare: async ({ rows }: ShareDialogOptions<ShareRow>) => choose(rows),
 }))
+let choose: (rows: readonly ShareRow[]) => ShareChoice
 
 beforeEach(() => {
-  includedModels = ['plain', 'encrypted']
+  includedKinds = ['plain', 'encrypted']
+  choose = rows => choiceFrom(rows, includedKinds)
 })
 afterEach(() => vi.restoreAllMocks())
 
@@ -53,7 +56,7 @@ async function exportWorkflow({ tab }: FakeLauncher): Promise<void> {
   return exportSingleWorkflow(tab('workflow'))
 }
 
-interface Share extends ShareExport {
+interface Share extends BundleExportRequest {
   readonly manifest: { readonly type: string; readonly [member: string]: unknown }
   readonly assets: readonly BundleAsset[]
 }
@@ -98,7 +101,7 @@ async function giverWithShows(): Promise<FakeLauncher> {
   return giver
 }
 
-test('a whole panel works on another computer, beside what is there', async () => {
+test('an exported control panel works on another computer, beside the cards that are there', async () => {
   const share = await exportedBy((await giverWithShows()).panel.exportControlPanelShare)
   const taker = await newLauncher({ items: ['hat.png', 'hat_2.png', 'fan.png'], backgrounds: ['stage'] })
   taker.userData.setAlias('items', 'hat.png', 'My own hat')
@@ -131,7 +134,7 @@ test('a whole panel works on another computer, beside what is there', async () =
   ])
 })
 
-test('an imported workflow lacks nothing that came along or that nobody can see while VTube Studio is closed', async () => {
+test('an imported workflow marks missing items only while VTube Studio is running', async () => {
   const share = await exportedBy(async () => exportWorkflows(await giverWithShows()))
   for (const [isVtsClosed, missing] of [
     [true, []],
@@ -144,7 +147,7 @@ test('an imported workflow lacks nothing that came along or that nobody can see 
   }
 })
 
-test('key combinations that are in use here keep their cards and workflows', async () => {
+test('importing cards and workflows leaves out key combinations that are in use already', async () => {
   const keys = (code: string) => ({ shortcut: { code, key: code, label: code } })
   const giver = await newLauncher({ items: ['hat.png', 'fan.png'] })
   giver.userData.setMeta('items', 'shortcut:item:hat.png', keys('F1'))
@@ -165,7 +168,7 @@ test('key combinations that are in use here keep their cards and workflows', asy
   ])
 })
 
-test('item scenes show the files that came along, and not a scene of their name that is here', async () => {
+test('an imported item scene shows its own files, not another scene with the same name', async () => {
   const sceneOf = (contentSha256: string) => ({
     ...savedScene,
     dependencies: [{ ...savedScene.dependencies[0], sourceRelativePath: 'hat.png', contentSha256 }],
@@ -193,7 +196,7 @@ test('item scenes show the files that came along, and not a scene of their name 
   }
 })
 
-test('workflows bring what their folders and item scenes hold, and find it under the names that it has here', async () => {
+test('shared workflows bring the files of folders and item scenes, and use their new names after the import', async () => {
   const dependencies = ['mug.png', 'film/dance.html'].map(sourceRelativePath => ({
     ...savedScene.dependencies[0],
     sourceRelativePath,
@@ -234,7 +237,7 @@ test('workflows bring what their folders and item scenes hold, and find it under
   expect(bridge.journal.at(-1)).toBe('warning workflow.share.imported\ncp.share.notHere')
 })
 
-test('steps follow a light that is here under another id', async () => {
+test('imported steps use the same colour overlay if the user has it under another id', async () => {
   const light = (id: string) => ({ id, name: 'Rose', on: true, static_color: { r: 1 } })
   const giver = await newLauncher()
   bridge.answers.cpCoListPresets = { success: true, all: [light('theirs')] }
@@ -251,7 +254,7 @@ test('steps follow a light that is here under another id', async () => {
   expect(bridge.calls.some(([name]) => name === 'cpCoSaveCustom')).toBe(false)
 })
 
-test('folders of expressions stay with their model, whichever is on stage', async () => {
+test('imported folders of expressions stay with their model, whichever is loaded', async () => {
   const giver = await newLauncher({ modelID: 'kohaku' })
   const expressions = giver.tab('expressions')
   expressions._folderStore.createFolder('kohaku', 'Moods')
@@ -269,7 +272,7 @@ test('folders of expressions stay with their model, whichever is on stage', asyn
   }
 })
 
-test('what a bundle lacks is told before anybody gets it', async () => {
+test('exporting a bundle warns the user of files that it lacks', async () => {
   const { panel, tab } = await newLauncher({ items: ['hat.png'], backgrounds: ['stage'] })
   const missing = ['hat.png']
   const exportItems = () => tab('items').exportTabShare('items', tab('items')._shareOptions())
@@ -295,7 +298,7 @@ test('what a bundle lacks is told before anybody gets it', async () => {
   ])
 })
 
-test('a workflow lacks nothing for good while VTube Studio cannot say what there is', async () => {
+test('exporting a workflow calls items missing only while VTube Studio answers', async () => {
   const giver = await newLauncher()
   giver.addWorkflow({ name: 'Show', steps: [{ moduleId: 'items', type: 'item', targetId: 'hat.png' }] })
   bridge.answers.cpExportShare = { success: true, assetCount: 0, skippedCount: 0 }
@@ -308,23 +311,23 @@ test('a workflow lacks nothing for good while VTube Studio cannot say what there
   expect(await exportShow({ success: true, hotkeys: [] })).toEqual(['cp.share.leftOut'])
 })
 
-test('expressions bring the model that they were chosen for, whatever is on stage by then', async () => {
+test('shared expressions bring the model that was loaded when they were chosen', async () => {
   const { panel, tab } = await newLauncher({ modelID: 'kohaku' })
   const expressions = tab('expressions')
   vi.spyOn(expressions, '_showShareSelectionDialog').mockImplementation(async (_tabId, resources) => {
     Object.assign(panel, { modelInfo: { ...panel.modelInfo, modelID: 'ink', vtsModelName: 'ink.vtube.json' } })
-    return { resources, includeAssets: true, includedModels: ['encrypted'] }
+    return { resources, includeAssets: true, includedModels: ['kohaku', 'ink'] }
   })
   const options = { ...expressions._shareOptions(), advanced: true }
   const { assets } = await exportedBy(() => expressions.exportTabShare('expressions', options))
   expect(assets.map(({ id }) => id)).toEqual(['kohaku'])
 })
 
-test('faces and workflows go without a bought model, and whoever gets them reads whose they are', async () => {
+test('expressions are shared without their encrypted model, and the import names it', async () => {
   const giver = await giverWithShows()
   const list = { success: true, currentModelID: 'kohaku', models: [{ modelID: 'kohaku', source_type: 'encrypted' }] }
   bridge.answers.cpGetAvailableModels = list
-  includedModels = ['plain']
+  includedKinds = ['plain']
   const expressions = giver.tab('expressions')
   const exportFaces = () =>
     expressions.exportTabShare('expressions', { ...expressions._shareOptions(), advanced: true })
@@ -340,7 +343,56 @@ test('faces and workflows go without a bought model, and whoever gets them reads
   expect(taker.workflows()[0]?.manifest.missing).toMatchObject([{ resourceId: 'lost.png' }])
 })
 
-test('encrypted models come up once, however many workflows the panel brings', async () => {
+test('only models that the dialog has named are shared, even if VTube Studio lists them after it', async () => {
+  const { panel, addWorkflow } = await newLauncher({ modelID: 'kohaku' })
+  addWorkflow({ name: 'Show', steps: [{ moduleId: 'models', type: 'model', targetId: 'ink' }] })
+  let showList = (_list: object) => {}
+  bridge.answers.cpGetAvailableModels = new Promise(resolve => {
+    showList = resolve
+  })
+  const named: string[] = []
+  choose = rows => {
+    named.push(...rows.flatMap(row => row.models?.map(({ id }) => id) ?? []))
+    const models = [{ modelID: 'kohaku' }, { modelID: 'ink', source_type: 'encrypted' }]
+    showList({ success: true, currentModelID: 'kohaku', models })
+    return choiceFrom(rows, ['encrypted'])
+  }
+  const { assets } = await exportedBy(panel.exportControlPanelShare)
+  const shared = assets.filter(({ domain }) => domain === 'models').map(({ id }) => id)
+  expect([named, [...new Set(shared)]]).toEqual([['kohaku'], ['kohaku']])
+})
+
+test('in the models tab, each ticked model is shared with its files, and none is ticked at first', async () => {
+  const { tab } = await newLauncher({ modelID: 'kohaku' })
+  const models = tab('models')
+  const ids = ['kohaku', 'ink', 'mochi', 'owl']
+  const list = ids.map(modelID => ({ modelID, modelName: modelID, source_type: modelID === 'ink' ? 'encrypted' : '' }))
+  bridge.answers.cpGetAvailableModels = { success: true, currentModelID: 'kohaku', models: list }
+  await models._fetchModels({ force: true })
+  const stage = models._folderStore.createFolder('__global__', 'Stage')
+  if (!stage.success) throw new Error('No folder')
+  models._folderStore.setMembers('__global__', stage.folder.id, ['ink', 'mochi'])
+  const { Selection } = await vi.importActual<typeof import('./selection-dialog.ts')>('./selection-dialog.ts')
+  const sharedAfterTicking = async (...names: string[]) => {
+    choose = rows => {
+      const selection = new Selection(rows)
+      const all = rows.flatMap(row => [row, ...(row.members ?? [])])
+      for (const row of all.filter(({ name }) => names.includes(name))) selection.toggle(row)
+      return selection.choice()
+    }
+    bridge.calls = []
+    const options = { ...models._shareOptions(), advanced: true }
+    const share = await exportedBy(() => models.exportTabShare('models', options))
+    return share?.assets.map(({ id }) => id)
+  }
+  expect(await sharedAfterTicking()).toBeUndefined()
+  expect(bridge.journal.at(-1)).toBe('warning cp.share.noneChosen')
+  expect(await sharedAfterTicking('owl')).toEqual(['owl'])
+  expect(await sharedAfterTicking('Stage')).toEqual(['ink', 'mochi'])
+  expect(await sharedAfterTicking('kohaku', 'ink')).toEqual(['ink', 'kohaku'])
+})
+
+test('importing a control panel launches encrypted models once, however many workflows it has', async () => {
   const share = await exportedBy((await giverWithShows()).panel.exportControlPanelShare)
   const taker = await newLauncher()
   const { imported, ...others } = installed(share)
@@ -354,7 +406,7 @@ test('encrypted models come up once, however many workflows the panel brings', a
   expect(bridge.journal.filter(act => act === 'launchAllModels')).toHaveLength(1)
 })
 
-test('the cards of one tab arrive with their folder, which keeps its id for workflows', async () => {
+test('imported cameras come with their folder, which keeps its id for workflows', async () => {
   const giver = await giverWithShows()
   const cameras = giver.tab('cameras')
   const options = cameras._shareOptions()
@@ -374,7 +426,7 @@ test('the cards of one tab arrive with their folder, which keeps its id for work
   expect(taker.belongings()).toEqual(before)
 })
 
-test('workflows go alone, without the keys that start them', async () => {
+test('shared workflows bring the files that they use, but not their key combinations', async () => {
   const giver = await giverWithShows()
   const share = await exportedBy(() => exportWorkflows(giver))
   expect(share.assets.map(({ domain, id }) => [domain, id])).toEqual([
@@ -402,7 +454,7 @@ test('workflows go alone, without the keys that start them', async () => {
   expect(taker.workflows().map(({ name }) => name)).toEqual(['Show（导入）', 'Show（导入 2）'])
 })
 
-test('one workflow goes without what the panel has lost', async () => {
+test('sharing a workflow leaves out deleted cards, and the import marks what is missing', async () => {
   const giver = await giverWithShows()
   const share = await exportedBy(() => exportWorkflow(giver))
   expect(share.defaultName).toBe('workflow-Show.zip')
@@ -425,7 +477,7 @@ test('one workflow goes without what the panel has lost', async () => {
   expect(show?.manifest.missing).toHaveLength(4)
 })
 
-test('a list in which no workflow is whole brings none, and says so', async () => {
+test('importing a list of damaged workflows adds none and warns the user', async () => {
   const manifest = { type: 'cp_workflow_list_share', workflowScripts: { scripts: [null] } }
   const taker = await newLauncher()
   bridge.answers.cpImportShare = installed({ manifest, assets: [] })
@@ -433,7 +485,7 @@ test('a list in which no workflow is whole brings none, and says so', async () =
   expect(bridge.journal.at(-1)).toBe('warning workflow.share.empty')
 })
 
-test('a wrong file in place of workflows is refused with a sentence', async () => {
+test('importing workflows from a file that is not JSON warns the user', async () => {
   const { tab } = await newLauncher()
   bridge.answers.cpImportShare = { success: true, jsonOnly: true, filePath: 'D:\\show.json' }
   chosenText = 'PK'
@@ -441,7 +493,7 @@ test('a wrong file in place of workflows is refused with a sentence', async () =
   expect(bridge.journal.at(-1)).toBe('warning workflow.share.invalidJson')
 })
 
-test('workflows whose settings cannot be taken in stay away, and the user is told', async () => {
+test('workflows are not imported when their settings cannot be saved, and the user is warned', async () => {
   const giver = await giverWithShows()
   const share = await exportedBy(() => exportWorkflows(giver))
   const taker = await newLauncher()
@@ -462,7 +514,7 @@ test.each([
   ],
   ['{"type": "cp_tab_share", "tabId": "models", "folders": [{"name": "Theirs"}]}', 'warning cp.share.otherPanel', 0],
   ['PK', 'warning cp.share.invalidJson', 0],
-])('a manifest alone, %s', async (text, told, folders) => {
+])('importing the manifest %s without a bundle shows: %s', async (text, told, folders) => {
   const { tab } = await newLauncher()
   bridge.answers.cpImportShare = { success: true, jsonOnly: true, filePath: 'D:\\items.json' }
   chosenText = text
@@ -475,7 +527,7 @@ test.each([
   ['is damaged', { success: false, error: '分享包已损坏' }, '分享包已损坏'],
   ['names the settings of another tab', { config: { type: 'tab_config', tabId: 'models' } }, 'cp.share.importFailed'],
   ['belongs elsewhere', { success: false, bundleType: 'cp_workflow_share' }, 'cp.share.wrongPlaceRefused'],
-])('a bundle that %s changes nothing and says why', async (_case, given, reason) => {
+])('importing a bundle that %s changes nothing and shows the reason', async (_case, given, reason) => {
   const { tab, panel, belongings } = await newLauncher({ items: ['hat.png'] })
   tab('items')._folderStore.createFolder('__global__', 'Mine')
   const folders = [{ id: 'f', name: 'Theirs', members: ['hat.png'] }]

@@ -8,7 +8,7 @@ import { makeSampleModels } from '../../../../../simulators/models/index.ts'
 import { newStreamer, post, run, type Streamer, switchTo, useStreamers } from '../../../../../simulators/streamers.ts'
 import { sampleModels } from '../../../../../simulators/vts/sample-models.ts'
 import type { PublishForm } from '../publish/dialog/publish-form.ts'
-import type { FakeLauncher } from './fake-launcher.ts'
+import { choiceFrom, type FakeLauncher } from './fake-launcher.ts'
 import type { ShareDialogOptions, ShareRow } from './selection-dialog.ts'
 
 /** Tests that a workflow from a stranger can't make the launcher share files that no dialog has named. */
@@ -25,7 +25,7 @@ vi.mock('./selection-dialog.ts', () => ({
     const isChosen = ({ name }: ShareRow) => /^(Gift|Workflows)/.test(name)
     const chosen = rows.flatMap(row => row.members ?? [row]).filter(isChosen)
     asked.models.push(...chosen.flatMap(({ models = [] }) => models.map(({ name }) => name)))
-    return { isChosen, includeAssets: true, includedModels: asked.areTicked ? ['plain', 'encrypted'] : ['plain'] }
+    return choiceFrom(rows, asked.areTicked ? undefined : ['plain'], isChosen)
   },
 }))
 vi.mock('../publish/dialog/publish-dialog.ts', () => ({
@@ -147,7 +147,7 @@ test.each<[string, () => object]>([
   ],
   ['a recording as its music', () => ({ audios: [{ id: 'a', name: 'a', path: ownFile('talk.mp3') }] })],
   ['a recording in a list', () => ({ audios: [{ id: 'a', name: 'a', path: [ownFile('talk.mp3')] }] })],
-])('%s takes nothing along', async (_what, gift) => {
+])('exporting a stranger’s workflow with %s takes no file of the user along', async (_what, gift) => {
   await importGift(gift())
   for (const [name, leave] of Object.entries(waysOut)) {
     await leave(streamer)
@@ -156,7 +156,7 @@ test.each<[string, () => object]>([
   }
 })
 
-test('what leaves is what the dialogs tell of it', async () => {
+test('exports have only the models that the dialogs name, and no paths or deleted cards', async () => {
   const mochi = sampleModels.find(({ name }) => name === 'Mochi')?.modelID ?? ''
   await importGift({
     steps: [step('items', 'item', 'hat.png'), step('models', 'model', mochi)],
@@ -225,7 +225,7 @@ const waysIn = {
   panel: ({ panel }: FakeLauncher) => panel.importControlPanelShare(),
 }
 
-test('what comes in changes nothing that was there', async () => {
+test('imports of any kind leave the user’s own cards, files and workflows as they were', async () => {
   const theirs = await setUpPanel(streamer)
   const { tabs } = theirs
   const settings = () => {

@@ -12,11 +12,11 @@ import { kindLabel, shownName, workflowModuleLabel } from '../workflow/editor/st
 import { BundleContents } from './bundle-contents.ts'
 import { whileTransferring } from './busy-overlay.ts'
 import { withFolderMembers } from './folder-members.ts'
-import { modelFilesOf, readModelKinds, readModelKindsBriefly } from './model-files.ts'
+import { modelFilesOf, readModelKindsBriefly } from './model-files.ts'
 import { onlyForCards } from './only-for-cards.ts'
 import { leftOutTexts, missingText, showExported } from './outcome.ts'
 import { unavailableTabs } from './read-lists.ts'
-import { askWhatToShare, type IncludedFiles } from './selection-dialog.ts'
+import { askWhatToShare, type IncludedFiles, type ShareRow } from './selection-dialog.ts'
 
 /** Exports a tab's cards, folders and settings into a file. */
 export async function exportTab(tab: CPTabBase, tabId: TabId, options: TabShareExport): Promise<void> {
@@ -27,14 +27,13 @@ export async function exportTab(tab: CPTabBase, tabId: TabId, options: TabShareE
   const choice = options.advanced ? await tab._showShareSelectionDialog(tabId, offered) : everything(offered)
   if (!choice) return
   if (choice.resources.length === 0) return showWarning(i18n.t('cp.share.noneChosen'))
-  const answer = await whileTransferring(i18n.t('cp.share.exporting'), async () => {
-    await readModelKinds(tab.cp)
-    return apiService.cpExportShare({
+  const answer = await whileTransferring(i18n.t('cp.share.exporting'), () =>
+    apiService.cpExportShare({
       title: i18n.t('cp.share.exportTitle'),
       defaultName: `${tabId}-share.zip`,
-      ...tabShare(tab, tabId, contents, options, choice),
-    })
-  })
+      ...tabBundle(tab, tabId, contents, options, choice),
+    }),
+  )
   if (answer.cancelled) return showWarning(i18n.t('cp.share.exportCancelled'))
   if (!answer.success) return showWarning(reasonOf(answer) || i18n.t('cp.share.exportFailed'))
   const counts = { things: choice.resources.length, count: answer.assetCount }
@@ -52,21 +51,54 @@ export function everything(resources: readonly TabResource[]): ChosenResources {
 }
 
 /** Lets the user choose cards to share. Null if they cancel. */
-export async function askForResources(
+export function askForResources(
   panel: Panel,
   resources: readonly TabResource[],
   isTicked: (resource: TabResource) => boolean = () => true,
 ): Promise<ChosenResources | null> {
-  const rows = resources.map(resource => ({
-    // Show the name that the card has in the tab
-    name:
-      cpUserData.getAlias(resource.moduleId ?? '', resource.id) ||
-      shownName(resource.type, resource.name || resource.id),
-    note: kindLabel(resource),
-    isTicked: isTicked(resource),
-    models: modelFilesOf(panel, [resource]),
-    resource,
-  }))
+  return askForRows(
+    resources.map(resource => ({
+      ...rowOf(resource, isTicked(resource)),
+      models: modelFilesOf(panel, [resource]),
+    })),
+  )
+}
+
+/**
+ * Lets the user choose models and folders of models. Null if they cancel. A ticked model is shared with its files, so
+ * none is ticked at first.
+ */
+export async function askForModels(
+  tab: Pick<CPTabBase, 'getWorkflowFolderResources'>,
+  resources: readonly TabResource[],
+): Promise<ChosenResources | null> {
+  const memberIds = new Map(resources.map(({ id }) => [id, tab.getWorkflowFolderResources(id).map(card => card.id)]))
+  const idsInFolders = [...memberIds.values()].flat()
+  const rows = resources
+    .filter(({ id }) => !idsInFolders.includes(id))
+    .map((resource): ResourceRow => {
+      const members = resources.filter(({ id }) => memberIds.get(resource.id)?.includes(id))
+      const row = rowOf(resource, false)
+      if (members.length === 0) return row
+      return { ...row, icon: ['folder', '📁'], members: members.map(member => rowOf(member, false)) }
+    })
+  const choice = await askForRows(rows)
+  return choice && { ...choice, includedModels: choice.resources.map(({ id }) => id) }
+}
+
+interface ResourceRow extends ShareRow {
+  readonly resource: TabResource
+  readonly members?: readonly ResourceRow[]
+}
+
+function rowOf(resource: TabResource, isTicked: boolean): ResourceRow {
+  const { moduleId = '', type, id, name } = resource
+  // Show the name that the card has in the tab
+  const shown = cpUserData.getAlias(moduleId, id) || shownName(type, name || id)
+  return { name: shown, note: kindLabel(resource), isTicked, resource }
+}
+
+async function askForRows(rows: readonly ResourceRow[]): Promise<ChosenResources | null> {
   const choice = await askWhatToShare({
     title: i18n.t('cp.share.selectExportContent'),
     assetsLabel: i18n.t('cp.share.includeAssets'),
@@ -74,10 +106,12 @@ export async function askForResources(
     emptyText: i18n.t('cp.share.noResources'),
   })
   if (!choice) return null
-  return { ...choice, resources: rows.filter(choice.isChosen).map(({ resource }) => resource) }
+  const all = rows.flatMap(row => [row, ...(row.members ?? [])])
+  // A card can be in several folders
+  return { ...choice, resources: [...new Set(all.filter(choice.isChosen).map(({ resource }) => resource))] }
 }
 
-function tabShare(
+function tabBundle(
   tab: CPTabBase,
   tabId: TabId,
   contents: BundleContents,

@@ -1,5 +1,5 @@
 import { recordOf, textOf, type UnknownRecord, valuesIn } from '../../../../../shared/records.ts'
-import type { ImportedShare } from '../../../../bridge/control-panel.ts'
+import type { ImportedBundle } from '../../../../bridge/control-panel.ts'
 import { i18n } from '../../../services/i18n.ts'
 import { showSuccess, showWarning } from '../../../utils/toast.ts'
 import type { TabId } from '../panel.ts'
@@ -24,16 +24,21 @@ export async function importTab(tab: CPTabBase, tabId: TabId, options: TabShareI
     tabId,
     label: i18n.t('cp.share.packageOfPanel'),
   }
-  const apply = (share: ImportedShare) => applyBundle(tab, tabId, options, share)
+  const apply = (bundle: ImportedBundle) => applyBundle(tab, tabId, options, bundle)
   if (await importBundleFile(tab, request, options, apply)) await importManifestFile(tab, tabId, options)
 }
 
-async function applyBundle(tab: CPTabBase, tabId: TabId, options: TabShareImport, share: ImportedShare): Promise<void> {
-  const { manifest, importedCount: imported, skippedCount: skipped } = share
+async function applyBundle(
+  tab: CPTabBase,
+  tabId: TabId,
+  options: TabShareImport,
+  bundle: ImportedBundle,
+): Promise<void> {
+  const { manifest, importedCount: imported, skippedCount: skipped } = bundle
   try {
-    await whileBusy(i18n.t('cp.share.applying'), () => tab._applyImportedTabShare(tabId, manifest, options, share))
+    await whileBusy(i18n.t('cp.share.applying'), () => tab._applyImportedTabShare(tabId, manifest, options, bundle))
     const things = Array.isArray(manifest.resources) ? manifest.resources.length : 0
-    showOutcome(i18n.t('cp.share.importSuccess', { things, imported, skipped }), ...notesOn(tab.cp, share))
+    showOutcome(i18n.t('cp.share.importSuccess', { things, imported, skipped }), ...notesOn(tab.cp, bundle))
   } catch (error) {
     console.error('[CP] share import:', error)
     showWarning(i18n.t('cp.share.importFailed'))
@@ -59,31 +64,31 @@ async function importManifestFile(tab: CPTabBase, tabId: TabId, options: TabShar
  * Applies a tab's bundle. Returns the new ids of folders that got another id, or null if the bundle is for another tab.
  * Throws before it changes anything if the data is damaged.
  */
-export async function applyTabShare(
+export async function applyTabBundle(
   tab: CPTabBase,
   tabId: TabId,
   manifest: UnknownRecord,
   options: TabShareImport,
-  share: ImportedShare,
+  bundle: ImportedBundle,
 ): Promise<ImportedNames | null> {
-  if (!isShareOf(tabId, manifest)) {
+  if (!isBundleOf(tabId, manifest)) {
     showWarning(i18n.t('cp.share.otherPanel'))
     return null
   }
-  const { config, folders, resourceConfigs } = onlySharedCards(manifest, share)
+  const { config, folders, resourceConfigs } = onlySharedCards(manifest, bundle)
   if (config) dataOf(tabId, config)
   // Add folders of cameras first. They keep their ids, so the folders below are merged with them
   const cards = await tab._applyImportedResourceConfigs(tabId, valuesIn(resourceConfigs))
   const { folderStore: store, afterImport } = options
-  const target = store && { tabId, store, key: keyOfFolders(options, manifest, share) }
+  const target = store && { tabId, store, key: keyOfFolders(options, manifest, bundle) }
   const names = target ? mergeFolders(target, renamed(folders, cards)) : noNames
   if (config) cpUserData.importTab(tabId, withFreeShortcuts(renamed(renamed(config, cards), names)))
-  await afterImport(manifest, share)
+  await afterImport(manifest, bundle)
   return names
 }
 
 /** Keeps only settings of the shared cards. Earlier versions export the settings of all cards in the tab. */
-function onlySharedCards(manifest: UnknownRecord, { imported, skipped }: ImportedShare): UnknownRecord {
+function onlySharedCards(manifest: UnknownRecord, { imported, skipped }: ImportedBundle): UnknownRecord {
   const chosen = Array.isArray(manifest.resources) ? manifest.resources.map(recordOf) : []
   if (chosen.length === 0) return manifest
   const files = [...imported, ...skipped].map(({ domain, fileName = '' }) => cardIdOf(domain, fileName))
@@ -102,7 +107,7 @@ function onlySharedCards(manifest: UnknownRecord, { imported, skipped }: Importe
 function keyOfFolders(
   { folderStore, folderKey }: TabFolders,
   manifest: UnknownRecord,
-  { imported, skipped }: ImportedShare,
+  { imported, skipped }: ImportedBundle,
 ): string {
   if (!folderStore?.options.modelScoped) return folderKey
   const models = [...imported, ...skipped].filter(({ domain }) => domain === 'models')
@@ -111,6 +116,6 @@ function keyOfFolders(
   return ofBundle === '' || ofBundle in {} ? folderKey : ofBundle
 }
 
-function isShareOf(tabId: string, manifest: UnknownRecord): boolean {
+function isBundleOf(tabId: string, manifest: UnknownRecord): boolean {
   return manifest.type === 'cp_tab_share' && manifest.tabId === tabId
 }

@@ -9,7 +9,8 @@ import { writeSnowScene } from '../../../../../simulators/services/live-presets/
 import { newStreamer, post, run, type Streamer, switchTo, useStreamers } from '../../../../../simulators/streamers.ts'
 import type { FolderBucket } from '../folder-store.ts'
 import type { WorkflowScript } from '../workflow/workflow-records.ts'
-import type { ShareRow } from './selection-dialog.ts'
+import { choiceFrom } from './fake-launcher.ts'
+import type { ShareDialogOptions, ShareRow } from './selection-dialog.ts'
 import { sharedFolders } from './tab-export.ts'
 
 /** Tests exports and imports between several launchers, with real backends. */
@@ -20,11 +21,8 @@ vi.mock('../../../utils/toast.ts')
 vi.mock('../../../utils/loading-overlay.ts', () => ({ showLoading: () => {}, hideLoading: () => {} }))
 vi.mock('../live/ask-before-restart.ts', () => ({ askBeforeRestart: async () => true }))
 vi.mock('./selection-dialog.ts', () => ({
-  askWhatToShare: async () => ({
-    isChosen: ({ name }: ShareRow) => [name, ''].includes(chosen),
-    includeAssets: true,
-    includedModels: ['plain'],
-  }),
+  askWhatToShare: async ({ rows }: ShareDialogOptions<ShareRow>) =>
+    choiceFrom(rows, ['plain'], ({ name }) => [name, ''].includes(chosen)),
 }))
 /** Name of the only row to tick. Empty to tick all. */
 let chosen = ''
@@ -167,7 +165,7 @@ async function newStreamerWith(colour: string): Promise<Streamer> {
   return streamer
 }
 
-test('a whole panel arrives as it is, in an empty one and beside things of the same names', async () => {
+test('a shared control panel arrives unchanged, in an empty panel and beside cards with the same names', async () => {
   const giver = await newStreamerWith('red')
   post.file = path.join(giver.vts.folder, 'panel.zip')
   const [show] = giver.launcher.workflows()
@@ -200,7 +198,7 @@ test('a whole panel arrives as it is, in an empty one and beside things of the s
 test.each([
   ['My red hat', /Props|fan/, ['items load:red hat', 'items red hat']],
   ['Props', /Picnic|stage/, ['items  Props 2 true: red hat,red fan', 'items load:red hat', 'items red hat']],
-])('%s alone brings what is said of it, and nothing of all others', async (name, others, expected) => {
+])('sharing only “%s” brings its settings, and nothing of other cards', async (name, others, expected) => {
   const giver = await newStreamerWith('red')
   const taker = await newStreamerWith('blue')
   const own = await factsOf(taker)
@@ -224,7 +222,7 @@ test.each([
   }
 })
 
-test('a show that a friend has improved comes back with the own settings, and says which', async () => {
+test('importing a panel that a friend has changed keeps the user’s own settings and names them', async () => {
   const streamer = await newStreamerWith('red')
   const friend = await newStreamer()
   post.file = path.join(streamer.vts.folder, 'panel.zip')

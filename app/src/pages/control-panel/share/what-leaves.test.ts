@@ -10,8 +10,9 @@ import { sceneSlot } from '../../../../../shared/scene-slot.ts'
 import { newStreamer, post, type Streamer, switchTo, useStreamers } from '../../../../../simulators/streamers.ts'
 import { itemLayerTemplate } from '../../../../../simulators/vts/item-layer.ts'
 import type { WorkflowScript, WorkflowStep } from '../workflow/workflow-records.ts'
-import type { FakeLauncher } from './fake-launcher.ts'
+import { choiceFrom, type FakeLauncher } from './fake-launcher.ts'
 import type { ModelKind } from './model-files.ts'
+import type { ShareDialogOptions, ShareRow } from './selection-dialog.ts'
 
 /** Tests that exported files contain nothing of the user's that they haven't chosen, and that others can use them. */
 
@@ -20,10 +21,10 @@ const { bridge } = await vi.hoisted(() => import('../../../services/fake-bridge.
 vi.mock('../../../utils/toast.ts')
 vi.mock('../../../utils/loading-overlay.ts', () => ({ showLoading: () => {}, hideLoading: () => {} }))
 vi.mock('../live/ask-before-restart.ts', () => ({ askBeforeRestart: async () => true }))
-const choice = vi.hoisted(() => ({ includedModels: [] as readonly ModelKind[] }))
 vi.mock('./selection-dialog.ts', () => ({
-  askWhatToShare: async () => ({ isChosen: () => true, includeAssets: true, ...choice }),
+  askWhatToShare: async ({ rows }: ShareDialogOptions<ShareRow>) => choiceFrom(rows, includedKinds),
 }))
+let includedKinds: readonly ModelKind[] = []
 vi.mock('../publish/dialog/publish-dialog.ts', () => ({
   async showLivePresetPublishDialog(...given: Parameters<typeof import('../publish/dialog/open-form.ts').openForm>) {
     return (await import('../publish/dialog/open-form.ts')).openForm(...given).options()
@@ -121,10 +122,10 @@ const waysOut = {
   },
 } satisfies Readonly<Record<string, (launcher: FakeLauncher) => Promise<unknown>>>
 
-async function exportFile(way: keyof typeof waysOut, includedModels: readonly ModelKind[]): Promise<readonly string[]> {
+async function exportFile(way: keyof typeof waysOut, kinds: readonly ModelKind[]): Promise<readonly string[]> {
   const launcher = switchTo(giver)
   post.file = path.join(giver.vts.folder, `${way}.zip`)
-  choice.includedModels = includedModels
+  includedKinds = kinds
   await waysOut[way](launcher)
   return contentOf(readFileSync(post.file))
 }
@@ -160,7 +161,7 @@ test.each(['panel', 'list'] as const)(
   },
 )
 
-test('a published preset refers to nothing that stayed', async () => {
+test('a published preset refers only to assets in its package', async () => {
   await exportFile('preset', [])
   const files = unzipSync(readFileSync(post.file))
   const read = (name: string) => JSON.parse(strFromU8(files[name] ?? new Uint8Array()))
@@ -174,7 +175,7 @@ test('a published preset refers to nothing that stayed', async () => {
   expect(scenes.map(ItemSceneConfigProtocol.validateRuntimeConfig)).toEqual([isValid, isValid])
 })
 
-test('the show runs elsewhere without the pages that stayed, and comes back as it was', async () => {
+test('a shared item scene plays elsewhere without private web pages, and has them again back home', async () => {
   await exportFile('panel', [])
   const taker = await newStreamer()
   await taker.launcher.panel.importControlPanelShare()

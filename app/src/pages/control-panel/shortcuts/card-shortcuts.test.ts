@@ -44,7 +44,7 @@ const tabs = {
   models: {
     _hasFetched: true,
     answers: true,
-    _fetchModels: async () => {
+    readList: async () => {
       tabs.models._hasFetched = tabs.models.answers
     },
     listWorkflowResources: () => (tabs.models._hasFetched ? [inky] : []),

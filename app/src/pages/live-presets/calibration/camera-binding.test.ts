@@ -32,7 +32,7 @@ function calibrate(preset: Preset): void {
 
 const namesOf = (preset: Preset) => uncalibratedCameras(preset, store).map(({ displayName }) => displayName)
 
-test('a preset whose cameras show the model of its author asks once, and an update only for what is new', () => {
+test('the user sets up the cameras of a preset once, and after an update only the new ones', () => {
   const concert = presetOf([halfBody(), camera('c2', 'Left')], { compatibility })
   expect(needsCameraBinding(concert, store)).toBe(true)
   calibrate(concert)
@@ -45,12 +45,12 @@ test('a preset whose cameras show the model of its author asks once, and an upda
   expect(namesOf(update)).toEqual(['Right'])
 })
 
-test('an official camera is fitted for all presets, whatever they call it', () => {
+test('an official camera is set up once for all presets, whatever they call it', () => {
   calibrate(presetOf([halfBody()], { compatibility }))
   expect(namesOf(presetOf([camera('x9', 'Talk', 'official:half_body')], other))).toEqual([])
 })
 
-test('a camera of another creator with the same name is a camera of its own', () => {
+test('a camera of another creator with the same name is set up separately', () => {
   const [first, second] = [presetOf([camera('left', 'Left')]), presetOf([camera('left', 'Left')], other)]
   calibrate(first)
   expect(namesOf(second)).toEqual(['Left'])
@@ -60,7 +60,7 @@ test('a camera of another creator with the same name is a camera of its own', ()
   expect([store.getCamera(String(own))?.positionX, namesOf(first), namesOf(second)]).toEqual([1, [], ['Left']])
 })
 
-test('a deleted camera is asked for again, since it comes back with the position of its author', () => {
+test('a deleted camera must be set up again, since it returns with its author’s position', () => {
   const concert = presetOf([halfBody(), camera('c2', 'Left')])
   calibrate(concert)
   store.deleteCamera('c2')

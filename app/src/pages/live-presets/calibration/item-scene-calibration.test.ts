@@ -54,7 +54,7 @@ function shownLayers(template: object) {
   return (config as { itemOverrides?: { items: readonly object[] } })?.itemOverrides?.items
 }
 
-test('the layers are called what the user knows them by, and their scenes are saved apart', async () => {
+test('the layer dialog shows items by their file names and saves each item scene separately', async () => {
   expect(await openItemSceneCalibration(preset)).toBe(true)
   expect(shown.fileName).toBe('2 Item Scenes')
   expect(shown.items).toMatchObject([
@@ -77,7 +77,7 @@ test('the layers are called what the user knows them by, and their scenes are sa
   expect(shownLayers(winter)).toBeUndefined()
 })
 
-test('what was saved for another form of the scene, or cannot be read, leaves the author’s layout', async () => {
+test('an item scene keeps its author’s layout if the saved one is damaged or for another version', async () => {
   await openItemSceneCalibration(preset)
   save(item => item)
   expect(shownLayers({ ...winter, templateSha256: 'w2' })).toBeUndefined()

@@ -25,27 +25,27 @@ const pinned = { template: { bindings: [{ isPinned: true, targetModelID: 'k1' }]
 const scene = (config: object) => ({ type: 'itemScene', params: { itemSceneConfig: config } })
 const template = { schema: 'tvr_vts_item_scene_template_v1', hasModelSpecificItems: true }
 
-test.each<[string, object, boolean]>([
-  ['whose summary names its id', { hasModelSpecificEffects: true, targetModelIDs: ['k1'] }, true],
+test.each<[string, boolean, object]>([
+  ['whose summary names its id', true, { hasModelSpecificEffects: true, targetModelIDs: ['k1'] }],
   [
     'whose summary names it in other letters',
-    { compatibility: { hasModelSpecificEffects: true, targetModelName: 'kohAKU' } },
     true,
+    { compatibility: { hasModelSpecificEffects: true, targetModelName: 'kohAKU' } },
   ],
-  ['that names it, and has no effects', { targetModelIDs: ['k1'] }, false],
-  ['with effects for nobody in particular', { hasModelSpecificEffects: true }, false],
-  ['that colours its hair', { workflow: { steps: [style] } }, true],
-  ['that colours its hair no more', { workflow: { steps: [{ ...style, enabled: false }] } }, false],
-  ['with an item in its hand', { script: { steps: [scene(pinned)] } }, true],
-  ['that leaves out such items', { script: { steps: [scene({ ...pinned, includeModelSpecific: false })] } }, false],
-  ['whose items do not say whose they are', { script: { steps: [scene({ template })] } }, false],
-  ['that brings such a scene along', { dependencyAssets: [settingOf('itemScenes', 's', pinned)] }, true],
-])('a preset %s: %j', (_what, members, isForIt) => {
+  ['that names it, and has no effects', false, { targetModelIDs: ['k1'] }],
+  ['with effects for nobody in particular', false, { hasModelSpecificEffects: true }],
+  ['that colours its hair', true, { workflow: { steps: [style] } }],
+  ['that colours its hair no more', false, { workflow: { steps: [{ ...style, enabled: false }] } }],
+  ['with an item in its hand', true, { script: { steps: [scene(pinned)] } }],
+  ['that leaves out such items', false, { script: { steps: [scene({ ...pinned, includeModelSpecific: false })] } }],
+  ['whose items do not say whose they are', false, { script: { steps: [scene({ template })] } }],
+  ['that brings such a scene along', true, { dependencyAssets: [settingOf('itemScenes', 's', pinned)] }],
+])('a preset %s has effects for the loaded model: %s', (_what, isForIt, members) => {
   expect(livePresetHasModelEffectsFor(presetOf([], members), kohaku)).toBe(isForIt)
   expect(livePresetHasModelEffectsFor(presetOf([], members), { modelID: '', modelName: '' })).toBe(false)
 })
 
-test('VTube Studio knows best which model is there, and whether there is one', () => {
+test('the loaded model is taken from VTube Studio’s last answer, or else from the tabs', () => {
   const tabs = {
     modelStyles: { catalog: { model: { id: 'old', name: 'Old' } } },
     models: { _currentModelID: 'old', _models: [{ modelID: 'k1', modelName: 'Kohaku' }] },
@@ -64,7 +64,7 @@ test('VTube Studio knows best which model is there, and whether there is one', (
   expect(currentLivePresetModelIdentity(panel({}))).toEqual({ modelID: 'old', modelName: 'Old' })
 })
 
-test('switched off, they are left out of the copy that plays', () => {
+test('effects for one model are left out of the playing workflow when the user has switched them off', () => {
   const preset = presetOf([])
   const steps = [style, scene({ ...pinned, template }), { type: 'item', moduleId: 'items' }]
   const workflow = packagedWorkflow({ id: 'w', steps }) ?? expect.unreachable()
@@ -84,7 +84,7 @@ test('switched off, they are left out of the copy that plays', () => {
   expect(workflow.steps[0]?.enabled).toBe(true)
 })
 
-test('presets of two packages with one id are switched each for itself, also where an older choice held for both', () => {
+test('model effects are switched separately for presets with the same id in two packages', () => {
   const both = ['stage', 'other'].map(packageId => presetOf([], { packageId }))
   const switched = (place: number) => {
     switchModelEffects(both[place] ?? expect.unreachable(), both)

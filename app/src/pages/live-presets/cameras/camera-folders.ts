@@ -40,11 +40,15 @@ export function registerCameraFolders(
   }
 }
 
-/** Returns the group's own id, unless a folder of the user's own or of another package has it. */
+/**
+ * Returns the group's own id, unless a folder of the user's own or of another package has it, or had it when the group
+ * was added.
+ */
 function groupId(store: CameraStore, wanted: string, packageId: string): string {
+  const ownId = `TVR_${managedDependencyKey(packageId, 'package')}_${wanted}`
   const holder = store.getFolder(wanted)
   const isFree = !holder || (holder.source === groupSource && belongsTo(packageId, holder))
-  return isFree ? wanted : `TVR_${managedDependencyKey(packageId, 'package')}_${wanted}`
+  return isFree && !store.getFolder(ownId) ? wanted : ownId
 }
 
 export function isCameraFolder({ type }: UnknownRecord): boolean {

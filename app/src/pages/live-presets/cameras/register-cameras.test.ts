@@ -5,7 +5,7 @@ vi.hoisted(() => import('../../../services/fake-bridge.ts'))
 import { isRecord } from '../../../../../shared/records.ts'
 import { blankState } from '../../../services/cp-state.ts'
 import { cpStateStore } from '../../../services/cp-state-store.ts'
-import { cameraName, renaming } from '../../control-panel/cameras/camera-name.ts'
+import { cameraName, renamePatch } from '../../control-panel/cameras/camera-name.ts'
 import { CameraStore } from '../../control-panel/cameras/camera-store.ts'
 import type { Panel } from '../../control-panel/panel.ts'
 import { presetOf, settingOf } from '../fake-presets.ts'
@@ -49,7 +49,7 @@ test('a camera that the user has renamed keeps its new name when its preset is i
   const [camera] = store.getCameras()
   if (!camera) throw new Error('The camera is missing')
   expect(cameraName(camera)).toBe('舞台')
-  store.updateCamera(camera.id, renaming(camera, 'Mine'))
+  store.updateCamera(camera.id, renamePatch(camera, 'Mine'))
   registerCameraDependencies(preset(), store)
   expect(store.getCameras().map(cameraName)).toEqual(['Mine'])
 })
@@ -62,7 +62,21 @@ test("a camera of the user's own is never touched: the official one gets another
   expect(dependency.installedResourceId).toBe('TVR_stage_official_close_face')
 })
 
-test('all presets share one folder that runs nothing, and folders of earlier versions join it', () => {
+test("deleting one package's camera leaves the camera of the same name to the other package", () => {
+  const side = () => settingOf('cameras', 'side', { id: 'cam_side', name: 'Side' })
+  const install = (packageId: string) => {
+    const camera = side()
+    registerCameraDependencies(presetOf([camera], { packageId }), store)
+    return String(camera.installedResourceId)
+  }
+  const [first, second] = [install('anna'), install('ben')]
+  store.updateCamera(second, { positionX: 3 })
+  store.deleteCamera(first)
+  expect(install('ben')).toBe(second)
+  expect(store.getCameras()).toMatchObject([{ id: second, positionX: 3 }])
+})
+
+test('cameras of all presets are in one folder, which takes over those of earlier versions', () => {
   for (const name of ['Old official', '官方预设镜头']) {
     const made = store.createFolder(name)
     if (made.success) Object.assign(made.folder, { source: 'official_live_preset' })
@@ -75,7 +89,7 @@ test('all presets share one folder that runs nothing, and folders of earlier ver
   expect(store.getMembers(folders[0]?.id ?? '')).toEqual(['cam_old', 'official_close_face'])
 })
 
-test('a group of cameras runs those of this computer', () => {
+test('an installed group of cameras has the ids that its cameras got on this computer', () => {
   const group = settingOf('cameras', 'tour', {
     type: 'cameraFolder',
     id: 'f_1',
@@ -126,7 +140,7 @@ const panel = { getTab: () => null } as unknown as Panel
 const applyConfigs = (preset: ReturnType<typeof presetOf>) =>
   applyLivePresetResourceConfigs(panel, resourceConfigsFromLivePreset(preset, { installedAssets: new Map() }), store)
 
-test('a camera that only the configs of a preset have is added once, and never in place of one of the user', async () => {
+test('a camera from a preset’s settings is added once, and never replaces one of the user', async () => {
   store.state.cameras.push(store._normalizeCamera({ id: 'cam_side', name: 'Mine', positionX: 5 }))
   const config = (id: string, data: object) => ({ domain: 'cameras', id, data: { id, positionX: 1, ...data } })
   const preset = presetOf([], { resourceConfigs: [config('cam_side', { name: 'Side' }), config('cam_far', {})] })
@@ -140,7 +154,7 @@ test('a camera that only the configs of a preset have is added once, and never i
   ])
 })
 
-test('the configs of a preset leave the cameras that it has registered as they are', async () => {
+test('applying a preset’s settings does not change the cameras that it has registered', async () => {
   const preset = presetOf([closeFace({ nameI18n: { 'zh-CN': '近' } })])
   registerCameraDependencies(preset, store)
   const registered = structuredClone(store.state.cameras)

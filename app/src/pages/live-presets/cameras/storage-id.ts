@@ -18,12 +18,18 @@ export function resolveOfficialCameraStorageId(store: Pick<CameraStore, 'getCame
     const holder = store.getCamera(id)
     return !holder || (isOfficial(holder) && (isOfficialFraming(id) || belongsTo(packageId, holder.meta)))
   }
-  if (wanted === '' || isFree(wanted)) return wanted
+  const isOwn = (id: string) => {
+    const holder = store.getCamera(id)
+    return holder !== null && isFree(id) && recordOf(holder.meta).packageId === packageId
+  }
+  if (wanted === '') return wanted
   const packageKey = managedDependencyKey(packageId, 'package')
   const cameraKey = managedDependencyKey(firstFilledText(meta.officialCameraKey, wanted), 'camera')
   const base = `TVR_${packageKey}_${cameraKey}`.slice(0, 120)
   const candidates = Array.from({ length: maxCandidates }, (_, index) => (index === 0 ? base : `${base}_${index + 1}`))
-  return candidates.find(isFree) ?? `TVR_${Date.now().toString(36)}_${cameraKey}`
+  const ids = [wanted, ...candidates]
+  // The wanted id may have become free since, when the user deleted the other package's camera
+  return ids.find(isOwn) ?? ids.find(isFree) ?? `TVR_${Date.now().toString(36)}_${cameraKey}`
 }
 
 function isOfficialFraming(id: string): boolean {

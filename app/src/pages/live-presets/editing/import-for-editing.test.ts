@@ -32,7 +32,7 @@ beforeEach(async () => {
   const shown: string[] = []
   Object.assign(host.cp, { isActive: () => true, _switchTab: (id: string) => shown.push(id) })
   host.tabs.set('workflow', host as never)
-  for (const tab of host.tabs.values()) Object.assign(tab, { _fetchItems: async () => {} })
+  for (const tab of host.tabs.values()) Object.assign(tab, { readList: async () => {} })
   bridge.reset({
     officialLivePresetWorkflow: { success: true, workflow: packaged },
     cpImportAssets: {
@@ -46,7 +46,7 @@ beforeEach(async () => {
   page = { cp: host.cp, assetRegistry: new Map(), installLivePresetDependencies } as unknown as LivePresetsPage
 })
 
-test('the copy is a workflow of the user’s own, with music that stays when the package goes', async () => {
+test('a preset copied for editing becomes a workflow of the user, with its own copy of the music', async () => {
   const script = await importForEditing(page, concert)
   expect(script).toMatchObject({
     name: 'Concert',
@@ -59,7 +59,7 @@ test('the copy is a workflow of the user’s own, with music that stays when the
   expect(bridge.journal).toContain('success Imported "Concert 2" to the workflow list')
 })
 
-test('the copy has the item positions that the user has saved', async () => {
+test('a preset copied for editing has the item positions that the user has saved', async () => {
   useFakeStorage()
   const template = {
     schema: 'tvr_vts_item_scene_template_v1',
@@ -78,13 +78,13 @@ test('the copy has the item positions that the user has saved', async () => {
   expect(script?.steps[0]?.params.itemSceneConfig).toMatchObject({ itemOverrides: { items } })
 })
 
-test('copies of a preset with a plain name are numbered', async () => {
+test('further copies of a preset for editing get a number', async () => {
   const names = []
   for (const _copy of [1, 2, 3]) names.push((await importForEditing(page, { ...concert, title: 'Beach' }))?.name)
   expect(names).toEqual(['Beach', 'Beach (2)', 'Beach (3)'])
 })
 
-test('assets and music that cannot be copied are told, and the rest comes in', async () => {
+test('copying a preset for editing warns of assets and music that fail, and copies the rest', async () => {
   installation = {
     ...installation,
     failures: [{ assetId: 'hat' }],
@@ -96,7 +96,7 @@ test('assets and music that cannot be copied are told, and the rest comes in', a
   expect(bridge.journal).toContain("warning 1 of this live preset's assets could not be installed: disk full")
 })
 
-test('a package that cannot be read changes nothing', async () => {
+test('copying a preset for editing adds no workflow when its package cannot be read', async () => {
   bridge.answers.officialLivePresetWorkflow = { success: false, error: 'gone' }
   expect([await importForEditing(page, concert), host.store.listScripts().length]).toEqual([null, 0])
   expect(bridge.journal).toContain('error gone')
@@ -107,6 +107,6 @@ test.each([
   [' Show (Imported 3) ', 'Show'],
   ['Show（imported）(2)', 'Show（imported）(2)'],
   ['（直播预设）', 'Live Presets'],
-])('%s becomes %s', (name, cleaned) => {
+])('a copy of preset "%s" for editing is called "%s"', (name, cleaned) => {
   expect(nameForEditing(name)).toBe(cleaned)
 })

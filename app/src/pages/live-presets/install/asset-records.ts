@@ -15,7 +15,7 @@ export function buildInstalledAssetRecord(
 ): InstalledAssetRecord {
   const { asset, listed } = dependency
   const runtimeName =
-    domain === 'webCompositions' ? pageOf(source) : runtimeNameOf(domain, dependency, source, sourcePath)
+    domain === 'webCompositions' ? pagePathOf(source) : runtimeNameOf(domain, dependency, source, sourcePath)
   const modelId = domain === 'models' ? modelRuntimeIdFromDependency(dependency) : ''
   const { installedResourceId, resourceId, targetId } = source
   const ownId = resourceIds[domain]?.(runtimeName) ?? runtimeName
@@ -36,7 +36,7 @@ const resourceIds: Readonly<Record<string, (runtimeName: string) => string>> = {
   backgrounds: withoutExtension,
 }
 
-function pageOf({ entryPath, runtimeName, imported_path, targetPath }: UnknownRecord): string {
+function pagePathOf({ entryPath, runtimeName, imported_path, targetPath }: UnknownRecord): string {
   return firstFilledText(entryPath, runtimeName, imported_path, targetPath)
 }
 

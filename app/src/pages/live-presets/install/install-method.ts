@@ -1,6 +1,6 @@
+import { isPanelSetting, rulesOfDomain } from '../../../../../shared/asset-domains.ts'
 import { isRecord, recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
 import type { Panel } from '../../control-panel/panel.ts'
-import { kindOfDomain } from '../../control-panel/tab-definitions.ts'
 import { type Dependency, payloadFileOf } from '../dependencies.ts'
 import { findExistingProtectedRuntimeRecord } from './live-assets.ts'
 import { isProtectedDependency } from './protection.ts'
@@ -24,20 +24,21 @@ export function installMethodOf(panel: Panel, dependency: Dependency): InstallMe
   const { asset, listed } = dependency
   const { domain } = listed
   const hasFile = payloadFileOf(dependency) !== ''
-  const isPlain = domain === 'audio' || kindOfDomain(domain)?.hasFiles === true
+  const payload = rulesOfDomain(domain)?.payload
+  const isPlain = payload === 'file' || payload === 'music'
   // A missing model may be installed already, and the run itself warns about missing music
-  const withoutFile = isPlain && domain !== 'models' && domain !== 'audio' ? ({ kind: 'missing' } as const) : null
+  const withoutFile = payload === 'file' && domain !== 'models' ? ({ kind: 'missing' } as const) : null
   if (isProtectedDependency(asset)) {
     const record = findExistingProtectedRuntimeRecord(panel, dependency) ?? earlierRecord(listed)
     if (record) return { kind: 'live', record }
     return hasFile && isPlain ? { kind: 'protected' } : withoutFile
   }
   const isBinding = domain === 'items' && recordOf(asset.configData).type === 'itemSceneBinding'
-  if (domain === 'webCompositions' || isBinding) return hasFile ? { kind: 'scene' } : null
-  if (domain === 'cameras' || domain === 'colorOverlay') return isRecord(listed.configData) ? { kind: 'setting' } : null
+  if (payload === 'page' || isBinding) return hasFile ? { kind: 'scene' } : null
+  if (isPanelSetting(domain)) return isRecord(listed.configData) ? { kind: 'setting' } : null
   if (!hasFile) return withoutFile
   if (!isPlain) return null
-  if (domain === 'audio') return { kind: 'audio' }
+  if (payload === 'music') return { kind: 'audio' }
   return { kind: domain === 'models' ? 'model' : 'file' }
 }
 

@@ -1,7 +1,7 @@
+import { rulesOfDomain } from '../../../../../shared/asset-domains.ts'
 import { firstFilledText, isRecord, recordOf } from '../../../../../shared/records.ts'
 import type { PresetDependency } from '../../../../bridge/live-presets.ts'
 import { i18n } from '../../../services/i18n.ts'
-import { kindOfDomain } from '../../control-panel/tab-definitions.ts'
 import { dependencyOf, payloadFileOf } from '../dependencies.ts'
 import { isProtectedDependency } from './protection.ts'
 
@@ -41,8 +41,8 @@ function stateOf(dependency: PresetDependency): readonly [code: StateCode, hint:
   if (status === 'registered' || status === 'installed') return ['registered', 'livePresets.registeredHint']
   const registers = isRecord(listed.configData) && settingHints[listed.domain]
   if (registers) return ['plain_registerable', registers]
-  const isFile = ['audio', 'webCompositions'].includes(listed.domain) || kindOfDomain(listed.domain)?.hasFiles
-  if (file && isFile) {
+  const payload = rulesOfDomain(listed.domain)?.payload
+  if (file && payload && payload !== 'record') {
     return ['plain_installable', status === 'cached' ? 'livePresets.cachedCopyHint' : 'livePresets.copyRegisterHint']
   }
   return status === 'cached' || isRecord(listed.assetRegistry)

@@ -20,10 +20,10 @@ beforeEach(() => {
   const none = { resolveWorkflowResource: () => null }
   const reads = (name: string) => async () => void bridge.journal.push(`reads ${name}`)
   Object.assign(tabs, {
-    items: { ...none, _fetchItems: reads('items') },
-    backgrounds: { ...none, _backgrounds: [], _fetchBackgrounds: reads('backgrounds') },
-    postfx: { ...none, _presets: [], _fetchState: reads('effects') },
-    models: { ...none, _models: [{ modelID: 'mio' }], _fetchModels: reads('models') },
+    items: { ...none, readList: reads('items') },
+    backgrounds: { ...none, _backgrounds: [], readList: reads('backgrounds') },
+    postfx: { ...none, _presets: [], readList: reads('effects') },
+    models: { ...none, _models: [{ modelID: 'mio' }], readList: reads('models') },
   })
   bridge.reset({
     cpImportAssets: { success: true, results: [] },
@@ -58,7 +58,7 @@ test.each([
   ['an encrypted background', assetOf('backgrounds', 'sky', sealed), 'cpInstallBundleAssets', 'sky'],
   ['a part of an item scene', assetOf('items', 'cup', binding), 'cpInstallBundleAssets', 'cup'],
   ['a page', assetOf('webCompositions', 'clock'), 'cpInstallBundleAssets', 'clock'],
-])('%s goes to the backend', async (_what, asset, request, told) => {
+])('installing a preset sends the backend %s', async (_what, asset, request, told) => {
   await installer.installLivePresetDependencies(presetOf([asset]))
   expect(sent()).toMatchObject([[request, told]])
 })
@@ -69,12 +69,12 @@ test.each([
   ['a camera', settingOf('cameras', 'close', { id: 'cam_1' })],
   ['an encrypted page, which nothing can show', assetOf('webCompositions', 'clock', sealed)],
   ['what has no file', assetOf('items', 'hat.png', { resolvedPayloadPath: '', resolvedPreview: {} })],
-])('%s does not', async (_what, asset) => {
+])('installing a preset does not send the backend %s', async (_what, asset) => {
   await installer.installLivePresetDependencies(presetOf([asset]))
   expect(sent()).toEqual([])
 })
 
-test('in the global edition everything is a plain file', async () => {
+test('the global edition installs encrypted assets as plain files', async () => {
   vi.spyOn(features, 'isGlobal').mockReturnValue(true)
   await installer.installLivePresetDependencies(presetOf([assetOf('backgrounds', 'sky.png', sealed)]))
   expect(sent()).toMatchObject([['cpImportAssets', { target_name: 'sky.png' }]])
@@ -84,13 +84,13 @@ test.each([
   ['is there already', ['Dreamy glow'], 'Dreamy glow'],
   ['has come with an earlier version', ['Dreamy_glow'], 'Dreamy_glow'],
   ['is new', [], 'Dreamy glow'],
-])('an effect whose name has a blank keeps it, and stands there once: it %s', async (_what, _presets, target_name) => {
+])('an effect preset with a space in its name is installed once, if it %s', async (_what, _presets, target_name) => {
   Object.assign(tabs.postfx ?? {}, { _presets })
   await installer.installLivePresetDependencies(presetOf([assetOf('effects', 'Dreamy glow.effects.json')]))
   expect(sent()).toMatchObject([['cpImportAssets', { target_name }]])
 })
 
-test('an encrypted background is sent again when VTube Studio shows another file of its name, or none', async () => {
+test('an encrypted background is installed again when VTube Studio shows another file with its name, or none', async () => {
   const shown = [{ nameNoExt: 'sky', fileName: 'sky.webm', isProtectedRuntimeSource: true }]
   Object.assign(tabs.backgrounds ?? {}, { _backgrounds: shown })
   const told = {
@@ -118,7 +118,7 @@ test('an encrypted background is sent again when VTube Studio shows another file
   expect(await isSent('a1')).toBe(true)
 })
 
-test('lists are read again only if an asset was missing from them', async () => {
+test('installing a preset reloads a tab’s list only if an asset was missing there', async () => {
   const path = assetOf('items', 'hat.png').resolvedPayloadPath
   const told = { source_path: path, success: true, fileName: 'hat.png', wasThere: true }
   bridge.answers.cpImportAssets = { success: true, results: [told] }
@@ -131,7 +131,7 @@ test('lists are read again only if an asset was missing from them', async () => 
   expect(bridge.journal).toEqual(['cpImportAssets'])
 })
 
-test('only what an item scene of the show needs keeps the show from beginning', async () => {
+test('a failed asset keeps a show from starting only if an item scene needs it', async () => {
   const parts = ['there', 'failed', 'nameless', 'unused'].map(assetId => assetOf('items', assetId, binding))
   const results = [
     { assetId: 'there', success: true, targetPath: 'E:/VTS/Items/there.png' },
@@ -151,7 +151,7 @@ test('only what an item scene of the show needs keeps the show from beginning', 
   ])
 })
 
-test('what the package lacks is named; only a new copy can help', async () => {
+test('installing a preset names the files that its package lacks', async () => {
   const lacking = (file: string, members: object) =>
     assetOf('items', file, {
       resolvedPayloadPath: '',
@@ -166,7 +166,7 @@ test('what the package lacks is named; only a new copy can help', async () => {
   expect([failures, blockingFailures]).toMatchObject([[{ missingFile: 'hat.png' }], [{ missingFile: 'Cups/red.png' }]])
 })
 
-test('an encrypted asset that VTube Studio does not see counts as failed, and is sent again the next time', async () => {
+test('an encrypted asset that VTube Studio does not see counts as failed, and is installed again the next time', async () => {
   const hidden = { assetId: 'sky', success: true, installedAsProtected: true, runtimeReady: false, error: 'no drive' }
   bridge.answers.cpInstallBundleAssets = { success: true, results: [hidden] }
   const preset = presetOf([assetOf('backgrounds', 'sky', sealed)])
@@ -176,7 +176,7 @@ test('an encrypted asset that VTube Studio does not see counts as failed, and is
   expect(sent()).toHaveLength(2)
 })
 
-test('two files of one name from different folders are told apart by their paths', async () => {
+test('installed files with the same name are told apart by their folders', async () => {
   const at = (folder: string): PresetDependency =>
     assetOf('items', folder, { resolvedPayloadPath: `D:\\Presets\\${folder}\\star.png` })
   const results = ['red', 'blue'].map(folder => ({
@@ -189,7 +189,7 @@ test('two files of one name from different folders are told apart by their paths
   expect(['red', 'blue'].map(id => installedAssets.get(id)?.runtimeName)).toEqual(['star_red.png', 'star_blue.png'])
 })
 
-test('a list of presets sends each shared background once and changes no settings; one failure does not stop it', async () => {
+test('installing a list of presets sends each shared background once and changes no settings; one failure does not stop it', async () => {
   const [sky, sea] = [assetOf('backgrounds', 'sky.png'), assetOf('backgrounds', 'sea.png')]
   const config = { domain: 'backgrounds', id: 'f', data: { type: 'backgroundFolder', name: 'Mine' } }
   const presets = [presetOf([sky], { resourceConfigs: [config] }), presetOf([sky, sea])]

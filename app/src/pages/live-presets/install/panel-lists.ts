@@ -1,5 +1,6 @@
+import { rulesOfDomain } from '../../../../../shared/asset-domains.ts'
 import type { Panel } from '../../control-panel/panel.ts'
-import { kindOfDomain } from '../../control-panel/tab-definitions.ts'
+import { readListsOf } from '../../control-panel/share/read-lists.ts'
 
 /** Returns the names of VTube Studio's effect presets, as last loaded. */
 export function effectPresetsOf(panel: Panel): readonly string[] {
@@ -8,21 +9,16 @@ export function effectPresetsOf(panel: Panel): readonly string[] {
 
 /** Returns true if the control panel lists the resource, so that its tab needn't be reloaded. */
 export function isListed(panel: Panel, domain: string, id: string): boolean {
+  const tabId = rulesOfDomain(domain)?.tabId
   // Lights are looked up by type: until the effects are loaded, the tab accepts any name as an effect
-  const isLight = domain === 'colorOverlay'
-  const tabId = isLight ? 'postfx' : kindOfDomain(domain)?.tabId
-  return tabId !== undefined && Boolean(panel.getTab(tabId)?.resolveWorkflowResource(id, isLight ? 'co_light' : null))
+  const type = domain === 'colorOverlay' ? 'co_light' : null
+  return Boolean(tabId && panel.getTab(tabId)?.resolveWorkflowResource(id, type))
 }
 
-/** Reloads the control panel's lists for the given domains. The tabs show failures themselves. */
-export async function refreshControlPanelResources(panel: Panel, domains: readonly string[]): Promise<void> {
-  const isWanted = (...names: readonly string[]) => names.some(name => domains.includes(name))
-  const reloadOptions = { force: true, silent: true }
-  await Promise.allSettled([
-    isWanted('items') && panel.getTab('items')?._fetchItems({ includeAvailableFiles: true, ...reloadOptions }),
-    isWanted('backgrounds', 'physicsWind') && panel.getTab('backgrounds')?._fetchBackgrounds(reloadOptions),
-    isWanted('effects', 'postfx', 'colorOverlay') && panel.getTab('postfx')?._fetchState({ force: true }),
-    isWanted('models') && panel.getTab('models')?._fetchModels(reloadOptions),
-    isWanted('cameras') && panel.getTab('cameras')?._renderGrid(),
-  ])
+/** Reloads the control panel's lists for the given domains or tabs. The tabs show failures themselves. */
+export function refreshControlPanelResources(panel: Panel, domains: readonly string[]): Promise<void> {
+  return readListsOf(
+    panel,
+    domains.map(domain => rulesOfDomain(domain)?.tabId ?? domain),
+  )
 }

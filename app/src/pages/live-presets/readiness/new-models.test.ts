@@ -15,7 +15,7 @@ test.each([
   ['lists the model', { success: true, models: [{ modelID: 'fox' }] }, false],
   ['lacks the model', { success: true, models: [] }, true],
   ['does not answer', { success: false, error: 'busy', reason: 'no_answer' }, false],
-])('a VTube Studio that %s restarts only if that brings the model', async (_what, list, restarts) => {
+])('before a show, a VTube Studio that %s restarts only if that brings the model', async (_what, list, restarts) => {
   bridge.reset({
     cpGetAvailableModels: list,
     cpGetCurrentModel: { success: true },

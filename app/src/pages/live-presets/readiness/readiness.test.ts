@@ -54,7 +54,7 @@ test.each([
   ['lighting', [], [lights(true)], 'slowLoadColorOverlay 0.0'],
   ['lighting that is off', [], [lights(false)], ''],
   ['both', [sized('a', 30)], [lights(true)], 'slowLoadLargeAndColorOverlay 30.0'],
-])('before %s the user is told what takes long', (_what, assets, steps, told) => {
+])('the user is told before a show with %s what takes long', (_what, assets, steps, told) => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   expect(LivePresetLoadNotice.show({ steps }, presetOf(assets))).toBe(told !== '')
@@ -64,8 +64,8 @@ test.each([
 
 test.each([
   ['a show that begins at once needs no warning', 100, true, []],
-  ['the warning goes when a slow show begins', 9000, true, ['warning slow', 'taken back: slow']],
-  ['it also goes when the show can not begin', 9000, false, ['warning slow', 'taken back: slow']],
+  ['the warning of a slow show goes when it begins', 9000, true, ['warning slow', 'taken back: slow']],
+  ['the warning of a slow show goes when it cannot begin', 9000, false, ['warning slow', 'taken back: slow']],
 ])('%s', async (_what, loadingMs, isReady, expected) => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
@@ -97,7 +97,7 @@ const pending = (mode: 'reload' | 'restart'): ModelConfigReloadStatus => ({
 /** Checks a preset that has a background against a model in the given state. */
 function check(status: ModelConfigReloadStatus, applied: object = { success: true }) {
   const panel = {
-    getTab: () => ({ _fetchBackgrounds: async () => {} }),
+    getTab: () => ({ readList: async () => {} }),
     _buildModelConfigReloadPayload: () => ({}),
     refreshModelConfigReloadState: async () => status,
     applyUnifiedModelConfigReload: async () => {
@@ -111,12 +111,12 @@ function check(status: ModelConfigReloadStatus, applied: object = { success: tru
   return readiness.ensureLivePresetBackgroundsReady(presetOf([assetOf('backgrounds', 'sky')]), [], workflow)
 }
 
-test('a model that has all it needs is not reloaded, and a reload without a restart asks no question', async () => {
+test('a show reloads the model only if backgrounds need it, and asks nothing if VTube Studio needn’t restart', async () => {
   expect([await check(cleanStatus), ...bridge.journal]).toEqual([true])
   expect([await check(pending('reload')), ...bridge.journal, user.questions]).toEqual([true, 'applies', 0])
 })
 
-test('VTube Studio restarts only when the user agrees, who can agree for good', async () => {
+test('a show restarts VTube Studio only when the user agrees, who can agree for good', async () => {
   user.isForGood = true
   bridge.reset({ cpGetCurrentModel: { success: true, model: { modelID: 'fox' } } })
   expect([await check(pending('restart')), ...bridge.journal]).toEqual([false, 'cpGetCurrentModel'])
@@ -126,7 +126,7 @@ test('VTube Studio restarts only when the user agrees, who can agree for good', 
   expect([user.questions, ...bridge.journal]).toEqual([2, 'cpGetCurrentModel', 'applies', 'applies'])
 })
 
-test('a failure is told, and the show does not begin', async () => {
+test('a show does not begin when the model cannot be reloaded, and the user is warned', async () => {
   expect(await check({ ...cleanStatus, success: false, error: 'no answer' })).toBe(false)
   expect(await check(pending('reload'), { success: false, error: 'file in use' })).toBe(false)
   expect(bridge.journal).toEqual(['warning no answer', 'applies', 'warning file in use'])

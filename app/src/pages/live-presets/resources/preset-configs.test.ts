@@ -14,17 +14,17 @@ test.each([
   ['<>| \t', 'asset'],
   ['_舞台 灯光_', '舞台_灯光'],
   ['x'.repeat(100), 'x'.repeat(80)],
-])('the key of %j is %j', (text, key) => {
+])('an installed asset called %j gets the key %j', (text, key) => {
   expect(managedDependencyKey(text)).toBe(key)
 })
 
-test('an official camera has one key in all packages, another keeps its own id', () => {
+test('an official camera has the same key in all packages, any other keeps its own id', () => {
   const meta = { officialCameraKey: 'official:close_face' }
   expect(officialCameraDependencyKey(settingOf('cameras', 'a', { id: 'cam_1', meta }))).toBe('official_close_face')
   expect(officialCameraDependencyKey(settingOf('cameras', 'b', { id: 'cam_far', name: 'Far' }))).toBe('cam_far')
 })
 
-test('settings of a file that got another name never reach the one of the user', () => {
+test('settings for a file that was renamed at its installation do not reach the user’s file with the old name', () => {
   const items = assetOf('items', 'hat.png', { configData: { load: { size: 1 } } })
   const background = assetOf('backgrounds', 'stage.png')
   const folder = { domain: 'backgrounds', id: 'f', data: { members: ['stage', 'user_background'] } }
@@ -48,7 +48,7 @@ test('settings of a file that got another name never reach the one of the user',
   expect(preset.resourceConfigs).toEqual(before)
 })
 
-test('each setting comes once, for the domains that are wanted', () => {
+test('a preset’s settings come without duplicates, for the wanted domains only', () => {
   const preset = presetOf(
     [settingOf('cameras', 'cam', { id: 'cam_close', name: 'Close', size: 3 }), settingOf('colorOverlay', 'light', {})],
     {

@@ -1,3 +1,4 @@
+import { isPanelSetting, rulesOfDomain } from '../../../../../shared/asset-domains.ts'
 import { firstFilledText, isRecord, recordOf, recordsIn, type UnknownRecord } from '../../../../../shared/records.ts'
 import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
 import { type Dependency, dependenciesOf } from '../dependencies.ts'
@@ -16,8 +17,6 @@ export interface PresetResourceConfig extends UnknownRecord {
   readonly data: UnknownRecord
 }
 
-const configuredDomains = ['cameras', 'colorOverlay', 'items', 'backgrounds', 'physicsWind']
-
 /** Returns all settings of a preset, without duplicates. Settings for files of the user's own are left out. */
 export function resourceConfigsFromLivePreset(
   preset: LivePresetSummary,
@@ -33,7 +32,13 @@ export function resourceConfigsFromLivePreset(
     const config = rewriteLivePresetResourceConfigReferences(given, renames)
     const [domain, id] = [firstFilledText(config.domain), firstFilledText(config.id)]
     const key = `${domain}:${id}`
-    if (!id || !isRecord(config.data) || !configuredDomains.includes(domain) || !isWanted(domain) || configs.has(key))
+    if (
+      !id ||
+      !isRecord(config.data) ||
+      rulesOfDomain(domain)?.settings !== 'panel' ||
+      !isWanted(domain) ||
+      configs.has(key)
+    )
       continue
     const { source, data } = config
     configs.set(key, {
@@ -79,7 +84,7 @@ function configsOf(
 ): readonly UnknownRecord[] {
   const { asset, listed } = dependency
   const { domain, configData } = asset
-  if (!isRecord(configData) || !configuredDomains.includes(domain)) return []
+  if (!isRecord(configData) || rulesOfDomain(domain)?.settings !== 'panel') return []
   const isItem = domain === 'items'
   if (isItem && !configData.load && !configData.order) return []
   const record = findInstalledAssetRecord(dependency, installed)
@@ -108,7 +113,7 @@ function normalizeManagedResourceConfig(
 ): UnknownRecord {
   const { asset, listed } = dependency ?? { asset: null, listed: null }
   const domain = firstFilledText(config.domain, asset?.domain)
-  if (domain !== 'cameras' && domain !== 'colorOverlay') return config
+  if (!isPanelSetting(domain)) return config
   const data = recordOf(config.data)
   const isCamera = domain === 'cameras'
   const id = isCamera ? cameraIdOf(config, dependency) : overlayIdOf(config, installed, dependency)

@@ -59,7 +59,7 @@ test.each([
   expect(steps[0]).toMatchObject(becomes)
 })
 
-test('of two files with one name each step gets the one that it means', () => {
+test('a step gets its own asset, although another one in the package has the same file name', () => {
   const named = { payload: { originalName: 'star.png' } }
   const preset = presetOf([assetOf('items', 'red', named), assetOf('items', 'blue', named)])
   const step = { moduleId: 'items', type: 'item', targetId: 'star.png', meta: { assetId: 'blue' } }
@@ -67,7 +67,7 @@ test('of two files with one name each step gets the one that it means', () => {
   expect(rewritten(preset, told, { steps: [step] }).steps[0]?.targetId).toBe('star_2.png')
 })
 
-test('music plays from where the package has it, and protected music only once it is installed', () => {
+test('a preset’s music plays from its package, but protected music only once it is installed', () => {
   vi.spyOn(features, 'isGlobal').mockReturnValue(false)
   const song = assetOf('audio', 'song', { resolvedPayloadPath: 'D:\\Presets\\my song.wav' })
   const clip = { id: 'clip', name: 'Song', path: 'C:\\Author\\song.wav', url: 'file:///old', meta: { assetId: 'song' } }
@@ -92,7 +92,7 @@ test('an item scene gets the paths of its files, and is ready only when all are 
   expect(sceneWith({ cup, page: { entryPath: 'E:/VTS/Items/page/index.html' } })).toMatchObject({ installReady: true })
 })
 
-test('only steps that asked for a reload lose their pauses', () => {
+test('a preset’s steps lose their pauses only if these were for a reload', () => {
   const steps = [
     { id: 'a', type: 'background', requireReload: true, preDelayMs: 5000 },
     { id: 'b', type: 'model', preDelayMs: 300 },

@@ -43,7 +43,7 @@ beforeEach(() => {
   for (const preset of [beach, concert]) setShortcut(preset, keys)
 })
 
-test('of presets with the same keys the first of the catalogue starts', () => {
+test('a key combination of several presets starts the first one in the catalogue', () => {
   expect([shortcutLabel(beach), press(), press({ shiftKey: true }), press({ code: 'KeyQ' })]).toEqual([
     'Ctrl+Alt+P',
     true,
@@ -55,7 +55,7 @@ test('of presets with the same keys the first of the catalogue starts', () => {
   expect(used).toEqual(['concert', 'beach'])
 })
 
-test('presets of two creators with the same id have keys of their own', () => {
+test('presets of two creators with the same id have separate key combinations', () => {
   const namesake = presetOf([], { livePresetId: 'concert', packageId: 'other' })
   expect(shortcutLabel(namesake)).toBe('')
   setShortcut(namesake, { ...keys, code: 'KeyQ', key: 'q' })
@@ -67,7 +67,7 @@ test('presets of two creators with the same id have keys of their own', () => {
 test.each([
   ['another preset has them', true, ['warning Several live presets have Ctrl+Alt+P. It starts “Night concert”.']],
   ['no other preset has them', false, []],
-])('keys are given while %s', async (_case, isShared, told) => {
+])('a preset gets a key combination while %s', async (_case, isShared, told) => {
   await useTexts('en-US')
   if (!isShared) setShortcut(concert, null)
   await configureShortcut(beach, [concert, beach], { hotkeys: [] } as unknown as Panel)
@@ -85,6 +85,6 @@ test.each<[string, () => unknown, boolean]>([
     () => Object.assign(storage.local, { live_preset_shortcut_bindings: '{' }) && press(),
     false,
   ],
-])('nothing starts while %s', (_what, pressKey, isTaken) => {
+])('a preset’s key combination starts nothing while %s', (_what, pressKey, isTaken) => {
   expect([pressKey(), used]).toEqual([isTaken, []])
 })

@@ -28,8 +28,7 @@ beforeEach(() => {
   vi.spyOn(i18n, 't').mockImplementation((key, given) =>
     [key.split('.').at(-1), ...(typeof given === 'object' ? Object.values(given) : [])].join(' '),
   )
-  for (const tab of host.tabs.values())
-    Object.assign(tab, { _fetchItems: async () => {}, _fetchBackgrounds: async () => {} })
+  for (const tab of host.tabs.values()) Object.assign(tab, { readList: async () => {} })
   Object.assign(fitting, { needsCameras: false, answer: true })
   clearWorkflowCache()
   bridge.reset({
@@ -92,7 +91,7 @@ const marks = () =>
   })
 const shown = () => host.journal.map(entry => entry.replace(/^\d+ /, ''))
 
-test('one click plays the show; at its end the preset stays in use, and the workflow tab is as it was', async () => {
+test('one click plays a preset’s show, after which the preset stays in use and the workflow tab is as before', async () => {
   const own = host.store.createScript('Mine')
   const use = page.enableLivePreset(concert)
   expect(marks()).toEqual(['busy', ''])
@@ -107,7 +106,7 @@ test('one click plays the show; at its end the preset stays in use, and the work
   expect(bridge.journal).toContain('success running Concert')
 })
 
-test('a show whose music is gone goes on without it, and says so', async () => {
+test('a show whose music is missing plays without it and warns the user', async () => {
   const { workflow } = showOf('guitar.png')
   const audios = [
     { id: 'a', name: 'song', url: 'data:song' },
@@ -120,7 +119,7 @@ test('a show whose music is gone goes on without it, and says so', async () => {
   expect(bridge.journal).toContain('warning musicMissing lost')
 })
 
-test('another preset takes the stage, and the one that it ended is not marked as used', async () => {
+test('starting another preset ends the running one, which is no longer marked as used', async () => {
   const first = page.enableLivePreset(concert)
   await pass(1000)
   bridge.answers.officialLivePresetWorkflow = showOf('umbrella.png')
@@ -138,7 +137,7 @@ test.each([
   [0, 1],
   [1, 0],
 ])(
-  'of two presets that are prepared at once only the later click is shown, ready first or last (%i)',
+  'when two presets are prepared at once, only the one clicked later is shown, ready first or last (%i)',
   async (...order) => {
     const installations = [Promise.withResolvers<object>(), Promise.withResolvers<object>()]
     bridge.answers.cpImportAssets = installations.map(({ promise }) => promise)
@@ -164,7 +163,7 @@ test.each([
   [0, 1],
   [1, 0],
 ])(
-  'of two presets that are still being read the one clicked later is shown, read first or last (%i)',
+  'when two presets are read at once, only the one clicked later is shown, read first or last (%i)',
   async (...order) => {
     const readings = [Promise.withResolvers<object>(), Promise.withResolvers<object>()]
     bridge.answers.officialLivePresetWorkflow = readings.map(({ promise }) => promise)
@@ -179,7 +178,7 @@ test.each([
   },
 )
 
-test("to tidy up after presets leaves the user's own workflow playing", async () => {
+test("ending presets leaves the user's own workflow playing", async () => {
   const script = host.store.createScript('Mine')
   host.store.updateScript(script.id, { steps: showOf('cup.png').workflow.steps as never })
   void host._runScript()
@@ -189,7 +188,7 @@ test("to tidy up after presets leaves the user's own workflow playing", async ()
   expect(host._workflowRunning).toBe(true)
 })
 
-test('to end a preset leaves the items that its user wanted to keep', async () => {
+test('ending a preset leaves the items that the user wanted to keep', async () => {
   CPPlaybackCleanup.save({ enabled: true, items: true, postfx: false })
   vi.spyOn(CPPlaybackCleanup, 'chooseExistingItems').mockResolvedValue('keep')
   const instances = [{ instanceID: 'hat' }]
@@ -202,7 +201,7 @@ test('to end a preset leaves the items that its user wanted to keep', async () =
   expect(bridge.calls.filter(([name]) => name === 'cpUnloadAllItems')).toEqual([['cpUnloadAllItems', ['hat']]])
 })
 
-test('to stop ends the show at once, also one that is still being prepared', async () => {
+test('stopping ends a preset’s show at once, also while it is being prepared', async () => {
   const use = page.enableLivePreset(concert)
   await pass(1000)
   await page.deactivateLivePreset()
@@ -225,7 +224,7 @@ test('to stop ends the show at once, also one that is still being prepared', asy
 test.each([
   ['ended meanwhile', true],
   ['not brought back', false],
-])('a preset whose model takes a restart of VTube Studio and is %s has no second one', async (_what, success) => {
+])('a preset that is %s while VTube Studio restarts for its model causes no second restart', async (_what, success) => {
   const fox = presetOf([assetOf('models', 'fox'), assetOf('backgrounds', 'sky')], { livePresetId: 'fox' })
   const steps = [{ moduleId: 'models', type: 'model', targetId: 'fox' }]
   const restarted = Promise.withResolvers<object>()
@@ -236,7 +235,7 @@ test.each([
     cpGetAvailableModels: { success: true, models: [] },
     launchAllModels: restarted.promise,
   })
-  Object.assign(host.tabs.get('models') ?? {}, { _models: [], _fetchModels: async () => {} })
+  Object.assign(host.tabs.get('models') ?? {}, { _models: [] })
   Object.assign(host.cp, { _buildModelConfigReloadPayload: () => ({}) })
   host.status = { ...host.status, needsReload: true, applyMode: 'reload' }
   const use = page.enableLivePreset(fox)
@@ -249,7 +248,7 @@ test.each([
   expect([await use, ...shown()]).toEqual([false])
 })
 
-test('to end one preset does not take away the next, which waits until the stage is clear', async () => {
+test('ending a preset does not cancel the next one, which waits until the scene is cleared', async () => {
   void page.enableLivePreset(concert)
   await pass(6000)
   const [installed, cleared] = [Promise.withResolvers<object>(), Promise.withResolvers<object>()]
@@ -269,7 +268,7 @@ test('to end one preset does not take away the next, which waits until the stage
   ])
 })
 
-test('to end the last preset leaves the next one alone, whose show is about to begin', async () => {
+test('ending a preset does not cancel the next one, whose show is about to begin', async () => {
   void page.enableLivePreset(concert)
   await pass(6000)
   const ready = Promise.withResolvers<object>()
@@ -294,7 +293,7 @@ const lastLighting = {
 test.each([
   ['plays on', {}],
   ['ends at the lighting of the last one', { steps: [lastLighting] }],
-])('a show that %s while VTube Studio is closed has not been played', async (_what, members) => {
+])('a preset is not marked as used when its show %s while VTube Studio is closed', async (_what, members) => {
   host.answers.set(lastLighting.targetId, { success: false, error: 'too late' })
   answer('officialLivePresetWorkflow', { workflow: { ...showOf('guitar.png').workflow, ...members } })
   const use = page.enableLivePreset(concert)
@@ -305,7 +304,7 @@ test.each([
   expect(bridge.journal).not.toContain('warning vtsClosed')
 })
 
-test("the user's own workflow takes the stage too", async () => {
+test("starting the user's own workflow ends a preset's show", async () => {
   const script = host.store.createScript('Mine')
   host.store.updateScript(script.id, { steps: showOf('cup.png').workflow.steps as never })
   const use = page.enableLivePreset(concert)
@@ -315,7 +314,7 @@ test("the user's own workflow takes the stage too", async () => {
   expect([await use, await own, ...marks()]).toEqual([false, true, '', ''])
 })
 
-test('a preset that has made way for another can still be ended when the other does not come', async () => {
+test('a preset can still be ended after another one, started over it, could not begin', async () => {
   void page.enableLivePreset(concert)
   await pass(1000)
   Object.assign(fitting, { needsCameras: true, answer: false })
@@ -368,7 +367,7 @@ test.each([
     ['', ''],
     'warning stepsMissed 2 2 ',
   ],
-])('%s costs its own preset, and the next click works', async (_what, spoil, left, told) => {
+])('%s keeps only its own preset from playing, and the next click works', async (_what, spoil, left, told) => {
   const play = async (preset: typeof concert) => {
     const use = page.enableLivePreset(preset)
     await pass(10_000)

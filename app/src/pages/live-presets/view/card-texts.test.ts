@@ -12,7 +12,7 @@ test.each([
   [[' 1.0.4 ', '', '1.0.4'], 0, '1 live preset - 3 official packages · v1.0.4'],
   [['1', '2'], 3, '1 live preset - 2 official packages · 2 versions · 3 remote packages'],
   [[], 0, '1 live preset - 0 official packages'],
-])('packages of the versions %j and %d to come: %s', (versions, waiting, text) => {
+])('the presets page sums up packages of versions %j and %d to download as: %s', (versions, waiting, text) => {
   const packages = versions.map(version => ({ packageId: 'p', version, assets: [], assetRegistry: [] }))
   const remotePackages = Array.from({ length: waiting }, () => ({}) as never)
   expect(summaryOf({ livePresets: [presetOf([])], packages, remotePackages })).toBe(text)
@@ -23,11 +23,11 @@ test.each([
   [{ gif: 'https://a/b.gif', image: 'x.png' }, {}, 'gif', 'https://a/b.gif'],
   [{}, { absolutePath: '/sets/cover.png', emoji: '🎏' }, 'image', 'file:///sets/cover.png'],
   [{}, { emoji: '🎏' }, 'emoji', ''],
-])('of %j and %j it shows the %s', (resolvedPreview, resolvedCover, type, url) => {
+])('a preset card with preview %j and cover %j shows the %s', (resolvedPreview, resolvedCover, type, url) => {
   expect(pickMedia(presetOf([], { resolvedPreview, resolvedCover }))).toEqual({ type, url })
 })
 
-test('authors are quoted in the language of the user; what names no language is Chinese', async () => {
+test('notes of preset authors are shown in the user’s language; texts without a language count as Chinese', async () => {
   const preset = presetOf([], {
     authorNote: '该直播预设包含镜头步骤，首次使用时建议根据自己的模型重新绑定镜头。',
     notes: [{ kind: 'camera', target: 'c1', title: '半身', titleI18n: { 'ja-JP': '半身像' } }, 'damaged'],

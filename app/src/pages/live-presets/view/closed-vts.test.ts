@@ -4,7 +4,7 @@ import { ClosedVts } from './closed-vts.ts'
 
 const { bridge } = await vi.hoisted(() => import('../../../services/fake-bridge.ts'))
 
-test('a VTube Studio that is closed takes its scene along; a connected one runs, wherever it is installed', async () => {
+test('the presets page forgets the scene once VTube Studio is closed, but not while it is connected', async () => {
   vi.useFakeTimers()
   const lose = vi.spyOn(stage, 'loseScene')
   const onChange = vi.fn()

@@ -17,11 +17,11 @@ test.each([
     { id: 'Chat', name: 'Chat', order: null },
   ],
   [{ folderOrder: 1 }, { id: '', name: '', order: 1 }],
-])('%j lies in %j', (members, folder) => {
+])('a preset with %j is in folder %j', (members, folder) => {
   expect(presetFolder(filed('one', members))).toEqual(folder)
 })
 
-test('folders stand where any of their presets wishes, those without a wish last', () => {
+test('preset folders are sorted by the lowest order that a preset gives, those without one last', () => {
   const presets = [
     filed('a', { folder: 'Chat' }),
     filed('b', { folder: { id: 's', name: 'Stage', order: 5 } }),
@@ -33,7 +33,7 @@ test('folders stand where any of their presets wishes, those without a wish last
   expect(names).toEqual(['s Stage', 'Games Games', 'Chat Chat'])
 })
 
-test('presets stand by their rank, equal ones as the packages have them', () => {
+test('presets are sorted by their order, equal ones as in their packages', () => {
   const presets = [
     filed('second', { displayOrder: '2' }),
     filed('none', {}),

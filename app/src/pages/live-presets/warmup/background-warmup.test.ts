@@ -25,7 +25,7 @@ beforeEach(() => {
   return () => vi.useRealTimers()
 })
 
-test('what VTube Studio has is not installed again, nor asked for within ten minutes', async () => {
+test('backgrounds that VTube Studio has are not installed again, and are checked only every ten minutes', async () => {
   const warmup = warmupFor(presetOf([night]), presetOf([night]))
   for (const minutes of [0, 9, 2]) {
     vi.setSystemTime(Date.now() + minutes * 60_000)
@@ -34,7 +34,7 @@ test('what VTube Studio has is not installed again, nor asked for within ten min
   expect(bridge.journal).toEqual(['cards', 'cpListBackgrounds', 'cards', 'cards', 'cpListBackgrounds', 'cards'])
 })
 
-test('missing backgrounds come in one go for all who wait; one that stays away is looked for again', async () => {
+test('missing backgrounds are installed once for simultaneous callers, and looked for again while they are missing', async () => {
   bridge.answers.cpListBackgrounds = [none, none, none, there]
   const warmup = warmupFor(presetOf([night]))
   const both = [warmup.kickoffLocalBackgroundWarmup(), warmup.kickoffLocalBackgroundWarmup()]
@@ -51,7 +51,7 @@ test('missing backgrounds come in one go for all who wait; one that stays away i
   ])
 })
 
-test('presets without backgrounds cost nothing', async () => {
+test('presets without backgrounds send no request to VTube Studio', async () => {
   expect(await warmupFor().kickoffLocalBackgroundWarmup()).toBeNull()
   await warmupFor(presetOf([assetOf('items', 'hat.png')])).kickoffLocalBackgroundWarmup()
   expect(bridge.journal).toEqual([])

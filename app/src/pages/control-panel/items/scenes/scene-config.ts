@@ -26,7 +26,7 @@ export interface ItemSceneConfig extends UnknownRecord {
 export const sceneCapability = 'vts_item_scene_1_35_10'
 
 /**
- * Reads item scenes from workflows, packages and shares, which store them in different forms. Returns the original
+ * Reads item scenes from workflows, packages and bundles, which store them in different forms. Returns the original
  * objects, not copies.
  */
 export const ItemSceneConfigProtocol = {

@@ -1,4 +1,5 @@
 import type { ColorOverlayPreset } from '../../../../../bridge/control-panel.ts'
+import { apiService } from '../../../../services/api-service.ts'
 
 /** Presets and state of the colour overlay. The backend stores the presets, VTube Studio the state. */
 export class COLightStore {
@@ -16,6 +17,13 @@ export class COLightStore {
 
   setPresets(presets?: readonly ColorOverlayPreset[] | null): void {
     this.presets = presets ?? []
+  }
+
+  /** Reads the presets from the backend. After a failure the last known ones stay. */
+  async readPresets() {
+    const answer = await apiService.cpCoListPresets()
+    if (answer.success) this.setPresets(answer.all)
+    return answer
   }
 
   setActivePresetId(id: string | null): void {

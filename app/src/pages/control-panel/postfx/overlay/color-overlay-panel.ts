@@ -98,9 +98,8 @@ export class CPColorOverlayPanel {
 
   /** Reads the presets. After a failure the last list stays. */
   async #loadPresets(): Promise<void> {
-    const answer = await apiService.cpCoListPresets()
+    const answer = await this.#store.readPresets()
     this.#failure = answer.success ? '' : reasonOf(answer) || i18n.t('cp.coFailed')
-    if (answer.success) this.#store.setPresets(answer.all)
   }
 
   onModelConfigReloadStatusChanged(status: ModelConfigReloadStatus | null): void {

@@ -1,3 +1,4 @@
+import { isPanelSetting, isVtsFile } from '../../../../../../shared/asset-domains.ts'
 import { filledText, recordOf, type UnknownRecord } from '../../../../../../shared/records.ts'
 import { configService } from '../../../../services/config-service.ts'
 import { plainCopy } from '../../../../services/stored-record.ts'
@@ -7,7 +8,6 @@ import type { TabResource } from '../../resource.ts'
 import type { BundleAsset } from '../../share/bundle-assets.ts'
 import type { ResourceConfig } from '../../share/resource-configs.ts'
 import type { CPTabBase } from '../../tab-base.ts'
-import { kindOfDomain } from '../../tab-definitions.ts'
 import { livePresetAssetId } from '../ids/asset-ids.ts'
 import { livePresetResourceDomain } from '../ids/domains.ts'
 import { livePresetPayloadPath } from '../ids/payload-path.ts'
@@ -57,12 +57,6 @@ export function isEncryptedModel(resource: TabResource): boolean {
   return livePresetResourceDomain(resource) === 'models' && CPAssetPolicy.isProtected(resource)
 }
 
-/** Returns false for settings. They have no file to encrypt. */
-export function hasFile(domain: string): boolean {
-  return kindOfDomain(domain)?.hasFiles === true
-}
-const settingsDomains = ['cameras', 'colorOverlay']
-
 /** Returns null if the file isn't on this computer, or if the creator has deleted the setting. */
 function assetPair(host: AssetSourceHost, resource: TabResource, { assetRules = {} }: AssetRules): AssetPair | null {
   const assetId = livePresetAssetId(resource)
@@ -71,8 +65,8 @@ function assetPair(host: AssetSourceHost, resource: TabResource, { assetRules = 
   const moduleId = resource.moduleId ?? ''
   const config = host._resourceConfigFromShareResource(moduleId, resource)
   const file = host._assetFromShareResource(moduleId, resource)
-  if (!file && hasFile(domain)) return null
-  if (!resource.raw && settingsDomains.includes(domain)) return null
+  if (!file && isVtsFile(domain)) return null
+  if (!resource.raw && isPanelSetting(domain)) return null
 
   const asset = packageAsset({
     assetId,
@@ -80,7 +74,7 @@ function assetPair(host: AssetSourceHost, resource: TabResource, { assetRules = 
     title: filledText(resource.name, resource.title, raw.name, resource.id, assetId),
     path: livePresetPayloadPath(domain, assetId, resource),
     originalName: filledText(raw.fileName, resource.fileName, resource.id, assetId),
-    runtimeProtection: hasFile(domain) ? protectionOf(resource, assetRules[assetId]) : 'plain',
+    runtimeProtection: isVtsFile(domain) ? protectionOf(resource, assetRules[assetId]) : 'plain',
     configData: configDataOf(resource, domain, assetId, config),
   })
   const { runtimeProtection, protection, payload, configData: data } = asset

@@ -1,7 +1,8 @@
+import { isVtsFile } from '../../../../../../shared/asset-domains.ts'
 import { filledText, recordOf, type UnknownRecord } from '../../../../../../shared/records.ts'
 import type { TabResource } from '../../resource.ts'
 import type { WorkflowScript } from '../../workflow/workflow-records.ts'
-import { hasFile, isEncryptedModel, needsAsset } from '../assets/build-assets.ts'
+import { isEncryptedModel, needsAsset } from '../assets/build-assets.ts'
 import { type AssetPublishRule, assetPublishRule } from '../assets/protection.ts'
 import { livePresetAssetId } from '../ids/asset-ids.ts'
 import type { AssetOwners } from '../ids/distinct-ids.ts'
@@ -71,7 +72,7 @@ export class AssetChoices {
       title: filledText(name, title, stepName, id, assetId),
       kind: livePresetDomainLabel(domain),
       ownId: filledText(id, targetId, resourceId, recordOf(raw).id, recordOf(raw).fileName),
-      rule: hasFile(domain) ? this.#ruleOf(assetId, resource) : null,
+      rule: isVtsFile(domain) ? this.#ruleOf(assetId, resource) : null,
       isEncryptedModel: isEncryptedModel(resource),
     }
   }

@@ -49,7 +49,7 @@ test('an export waits for the installed packages, which may have presets that st
   expect([await options, bridge.journal.at(-1)]).toEqual(['the options', 'asks about lost presets'])
 })
 
-test('installed packages that cannot be read are told before the export, which takes another click', async () => {
+test('the publish dialog warns of installed packages that it cannot read, and exports only at another click', async () => {
   bridge.reset({ officialLivePresetList: { success: false, error: 'not connected' } })
   const options = open()
   const closed = vi.fn()

@@ -49,7 +49,7 @@ const script = (form: PublishForm, id: string) => {
   return found
 }
 
-test('workflows stand as in their list, and as streamers see them where they were published before', () => {
+test('the publish form orders workflows as in their list, or as they were published before', () => {
   const shown = (form: PublishForm) =>
     form.groups.map(({ label, scripts: members }) => [label, ...members.map(({ id }) => id)])
   expect(shown(formWith())).toEqual([
@@ -59,7 +59,7 @@ test('workflows stand as in their list, and as streamers see them where they wer
   expect(shown(formWith({ presets: { intro: { displayOrder: 1 } } }))[0]).toEqual(['Show', 'intro', 'song'])
 })
 
-test('the next version goes on where the last one ended', () => {
+test('the publish form starts with the texts of the last version and the next version number', () => {
   const { texts } = formWith({
     version: '2.3.4',
     title: 'My Show',
@@ -69,7 +69,7 @@ test('the next version goes on where the last one ended', () => {
   expect(texts).toMatchObject({ version: '2.3.5', title: 'My Show', coverPath: 'D:\\a.png', folderName: 'Old' })
 })
 
-test('an installed package raises the version, unless the creator has typed one', () => {
+test('an installed package raises the version in the publish form, unless the creator has typed one', () => {
   const list = { packages: [{ packageId: 'intro_package', version: '1.4.0' }] }
   const [untouched, typed, remembered] = [formWith(), formWith(), formWith({ version: '3.0.0' })]
   typed.texts.version = '9.0.0'
@@ -89,7 +89,7 @@ test('the package’s id follows its title until the creator types an id, and an
   expect(own.texts.packageId).toBe('creator_1')
 })
 
-test('what was typed and chosen stays when another workflow is ticked', () => {
+test('the publish form keeps typed texts and chosen protection when another workflow is ticked', () => {
   const form = formWith()
   expect([form.ticked.map(({ id }) => id), form.requiresCameraBinding]).toEqual([['intro'], false])
   form.setPresetField(script(form, 'intro'), 'authorNote', 'Wave!')
@@ -102,7 +102,7 @@ test('what was typed and chosen stays when another workflow is ticked', () => {
   expect(assetRules).toEqual({ items_hat_png: { runtimeProtection: 'encrypted-vfs' } })
 })
 
-test('an installed package and then the last publishing say how an asset is protected', () => {
+test('the publish form takes an asset’s protection from the installed package, or else from the last version', () => {
   const encrypted = { runtimeProtection: 'encrypted-vfs' }
   const form = formWith({ assetRules: { items_hat_png: encrypted } })
   expect(form.assetRows()).toMatchObject([{ ownId: 'hat.png', kind: '挂件', rule: encrypted }])
@@ -110,7 +110,7 @@ test('an installed package and then the last publishing say how an asset is prot
   expect(form.assetRows()).toMatchObject([{ rule: { runtimeProtection: 'plain' } }])
 })
 
-test('an encrypted model goes along once it is ticked, and in the next versions', () => {
+test('an encrypted model is published only after the creator has ticked it, and then also in the next versions', () => {
   const fox = { moduleId: 'models', type: 'model', id: 'fox', name: 'Fox', encrypted: true }
   const host = { catalog: { ...catalog, resolveResource: () => fox } } as unknown as PublishFormOptions['host']
   const form = formWith({}, { host })
@@ -123,7 +123,7 @@ test('an encrypted model goes along once it is ticked, and in the next versions'
   expect([form.encryptedModels(), form.options().modelIds]).toEqual([[], []])
 })
 
-test('a workflow that is published alone has its own id, not that of another', () => {
+test('a workflow that is published alone keeps its own preset id', () => {
   const form = formWith({ presets: { song: { livePresetId: 'big_song' } } })
   form.setPresetId(script(form, 'intro'), 'hello')
   expect(form.options()).toMatchObject({ livePresetId: 'hello', presetOptions: { intro: { livePresetId: 'hello' } } })
@@ -142,7 +142,7 @@ test('a workflow that is published alone has its own id, not that of another', (
   )
 })
 
-test('a preset has the number of its place, unless the creator has typed one', () => {
+test('published presets are numbered in their order, unless the creator has typed a number', () => {
   const form = formWith({ presets: { song: { displayOrder: 7, hasOwnOrder: true }, intro: { displayOrder: 8 } } })
   form.tick(form.scripts, true)
   const numbers = () => form.scripts.map(each => `${each.id} ${form.presetFields(each).displayOrder}`)
@@ -168,7 +168,7 @@ test('a preset has the number of its place, unless the creator has typed one', (
   ])
 })
 
-test('folders of the creator’s own are numbered behind those of the list, and keep a higher number', () => {
+test('folders that the creator has typed are numbered after those of the list, and keep a higher number', () => {
   const { groups } = formWith()
   const preset = (scriptId: string, folderName: string, order = 0) => ({
     scriptId,

@@ -46,7 +46,7 @@ test.each([
   ],
   [livePresetPayloadPath('effects', 'e', { id: 'glow' }), 'payload/effects/glow.effects.json'],
   [livePresetPayloadPath('cameras', 'c', { id: 'cam_1' }), 'payload/cameras/c.json'],
-])('%s', (made, expected) => {
+])('publishing always makes the same name: %s', (made, expected) => {
   expect(made).toBe(expected)
 })
 
@@ -57,11 +57,11 @@ test.each([
     'far_left',
   ],
   ['its own id, where nothing is left of its name', { name: 'ライト', id: 'cam_7' }, 'cam_7'],
-])('a camera is known by %s', (_what, camera, key) => {
+])('a published camera gets its key from %s', (_what, camera, key) => {
   expect(cameraStableKey({ moduleId: 'cameras', type: 'camera', ...camera })).toBe(key)
 })
 
-test('a preset may be called like a device of Windows, which has no files of that name', () => {
+test('a preset whose name is a Windows device, such as AUX, gets a number in its id', () => {
   expect(['AUX', 'Com1', 'console'].map(name => uniqueLivePresetId(name, new Set()))).toEqual([
     'aux_2',
     'com1_2',
@@ -69,13 +69,13 @@ test('a preset may be called like a device of Windows, which has no files of tha
   ])
 })
 
-test('presets whose ids meet are numbered, however long the ids are', () => {
+test('presets that would get the same id are numbered, also if the id is cut off', () => {
   const taken = new Set<string>()
   const ids = ['Stage', 'stage', 'x'.repeat(90), 'x'.repeat(85)].map(wanted => uniqueLivePresetId(wanted, taken))
   expect(ids).toEqual(['stage', 'stage_2', 'x'.repeat(80), `${'x'.repeat(78)}_2`])
 })
 
-test('an account without an id has its package by its address', () => {
+test('the package id comes from the account’s id, or else from its mail address', () => {
   const packageOf = (user: AccountUser | null) => {
     accountPage.profile = user && { user }
     return livePresetAccountPackageDefaults()
@@ -92,7 +92,7 @@ const file = (id: string, meta = {}): UsedResource => ({ moduleId: 'items', type
 const idsOf = (resources: readonly UsedResource[], owners = {}) =>
   resources.map(distinctAssetIds(resources, owners)).map(livePresetAssetId)
 
-test('files whose names look alike in an id get ids of their own, and keep those that they had', () => {
+test('two files whose names give the same asset id get different ids, and keep them in the next version', () => {
   const [light, stage] = [file('ライト1.png'), file('ステージ1.png')]
   const [first = '', second = ''] = idsOf([light, stage, light])
   expect(first).toBe('items__1_png')
@@ -102,13 +102,13 @@ test('files whose names look alike in an id get ids of their own, and keep those
   expect(idsOf([stage], owners)).toEqual([first])
 })
 
-test('what an earlier package has brought keeps its id, and is the same file in every step', () => {
+test('a file from an earlier package keeps its asset id in every step', () => {
   const brought = file('hat.png', { assetId: 'items__1_png' })
   const ids = idsOf([file('ライト1.png'), file('hat.png'), brought])
   expect(ids).toEqual([expect.stringMatching(/^items__1_png_/), 'items__1_png', 'items__1_png'])
 })
 
-test('cameras with one name stay two, unless both stand for one official framing', () => {
+test('two cameras with the same name get different asset ids, unless it is the name of an official framing', () => {
   const camera = (id: string, name: string) => ({ moduleId: 'cameras', type: 'camera', id, name })
   const ids = idsOf([camera('a', '新镜头'), camera('b', '新镜头'), camera('c', '半身'), camera('d', '半身')])
   expect(ids).toEqual([
@@ -119,7 +119,7 @@ test('cameras with one name stay two, unless both stand for one official framing
   ])
 })
 
-test('an item scene is known by what it shows', () => {
+test('an item scene gets its asset id from the files that it shows, not from its name', () => {
   const digest = 'a'.repeat(64)
   const hat = { bindingId: 'hat', sourceRelativePath: 'Props/Hat.png', contentSha256: digest }
   const template = { schema: 'tvr_vts_item_scene_template_v1', templateSha256: 'b'.repeat(64) }

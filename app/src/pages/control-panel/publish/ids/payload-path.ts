@@ -1,3 +1,4 @@
+import { isPanelSetting } from '../../../../../../shared/asset-domains.ts'
 import { filledText, recordOf } from '../../../../../../shared/records.ts'
 import { safeFileName } from './slug.ts'
 import type { UsedResource } from './used-resource.ts'
@@ -12,6 +13,5 @@ export function livePresetPayloadPath(domain: string, assetId: string, resource:
   const folder = `payload/${domain}/`
   if (domain === 'effects' && !extension) return folder + safeFileName(`${name}.effects.json`)
   if (domain !== 'cameras' && extension) return folder + safeFileName(name)
-  const isSetting = domain === 'cameras' || domain === 'colorOverlay'
-  return folder + assetId + (extension || (isSetting ? '.json' : '.dat'))
+  return folder + assetId + (extension || (isPanelSetting(domain) ? '.json' : '.dat'))
 }

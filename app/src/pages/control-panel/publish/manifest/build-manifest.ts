@@ -1,3 +1,4 @@
+import { rulesOfDomain } from '../../../../../../shared/asset-domains.ts'
 import { isGif } from '../../../../../../shared/media-files.ts'
 import { filledText, recordOf, type UnknownRecord } from '../../../../../../shared/records.ts'
 import type { ResourceConfig } from '../../share/resource-configs.ts'
@@ -65,10 +66,8 @@ function singlePreset({
   return script ? [{ script, livePresetId, assetIds: assets.map(({ assetId }) => assetId), resourceConfigs }] : []
 }
 
-const configuredDomains = ['cameras', 'colorOverlay', 'items', 'itemScenes', 'webCompositions']
-
 function configOf({ assetId, domain, configData }: PackageAsset): readonly ResourceConfig[] {
-  if (!configData || !configuredDomains.includes(domain)) return []
+  if (!configData || !rulesOfDomain(domain)?.settings) return []
   const type = filledText(configData.type) || (domain === 'items' ? 'item' : domain)
   return [{ domain, id: assetId, type, data: configData }]
 }

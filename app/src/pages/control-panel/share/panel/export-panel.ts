@@ -37,7 +37,7 @@ export async function exportPanel(panel: Panel): Promise<void> {
       return apiService.cpExportShare({
         title,
         defaultName: 'control-panel-share.zip',
-        ...(await panelShare(panel, choice, tabIds)),
+        ...(await panelBundle(panel, choice, tabIds)),
       })
     })
     if (answer.cancelled) return
@@ -54,7 +54,7 @@ export async function exportPanel(panel: Panel): Promise<void> {
   }
 }
 
-async function panelShare(panel: Panel, choice: ChosenDomains, tabIds: readonly TabId[]) {
+async function panelBundle(panel: Panel, choice: ChosenDomains, tabIds: readonly TabId[]) {
   const { domains, includeAssets, includedModels } = choice
   const workflowTab = panel.getTab('workflow')
   const contents = new BundleContents(panel)

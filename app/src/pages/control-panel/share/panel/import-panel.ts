@@ -1,5 +1,5 @@
 import { recordOf, type UnknownRecord, valuesIn } from '../../../../../../shared/records.ts'
-import type { ImportedShare } from '../../../../../bridge/control-panel.ts'
+import type { ImportedBundle } from '../../../../../bridge/control-panel.ts'
 import { i18n } from '../../../../services/i18n.ts'
 import { inUserLanguage } from '../../../../services/user-language.ts'
 import { showWarning } from '../../../../utils/toast.ts'
@@ -26,20 +26,20 @@ export async function importPanel(panel: Panel, options: BundleImport = {}): Pro
     types: ['cp_control_panel_share'],
     label: inUserLanguage(describeBundleType('cp_control_panel_share')),
   }
-  const isManifestFile = await importBundleFile(panel, request, options, share => applyBundle(panel, share))
+  const isManifestFile = await importBundleFile(panel, request, options, bundle => applyBundle(panel, bundle))
   if (isManifestFile) showWarning(i18n.t('cp.share.importFailed'))
 }
 
-async function applyBundle(panel: Panel, share: ImportedShare): Promise<void> {
+async function applyBundle(panel: Panel, bundle: ImportedBundle): Promise<void> {
   try {
-    const added = await whileBusy(i18n.t('cp.controlShare.applying'), () => applyPanelShare(panel, share))
+    const added = await whileBusy(i18n.t('cp.controlShare.applying'), () => applyPanelBundle(panel, bundle))
     const count = added.length
-    const { importedCount: imported, skippedCount: skipped } = share
+    const { importedCount: imported, skippedCount: skipped } = bundle
     const key = count > 0 ? 'cp.controlShare.importedWithWorkflows' : 'cp.controlShare.importSuccess'
     showOutcome(
       i18n.t(key, { imported, skipped, count }),
       missingText('cp.share.notHere', missingNames(added)),
-      ...notesOn(panel, share),
+      ...notesOn(panel, bundle),
     )
   } catch (error) {
     console.error('[CP] import of the whole panel:', error)
@@ -48,8 +48,8 @@ async function applyBundle(panel: Panel, share: ImportedShare): Promise<void> {
 }
 
 /** Applies the bundle and returns the new workflows. Ignores the exported state of the panel's window. */
-async function applyPanelShare(panel: Panel, share: ImportedShare): Promise<readonly WorkflowScript[]> {
-  const { resourceConfigs, tabs } = share.manifest
+async function applyPanelBundle(panel: Panel, bundle: ImportedBundle): Promise<readonly WorkflowScript[]> {
+  const { resourceConfigs, tabs } = bundle.manifest
   const workflowTab = panel.getTab('workflow')
   // Check all tabs first, so that damaged data throws before anything has changed
   for (const [tabId, { config }] of recordsIn(recordOf(tabs))) if (config) dataOf(tabId, config)
@@ -57,13 +57,13 @@ async function applyPanelShare(panel: Panel, share: ImportedShare): Promise<read
   const configs = workflowTab ? valuesIn(resourceConfigs) : []
   const cardIds = workflowTab ? await applyImportedWorkflowResourceConfigs(workflowTab, configs) : new Map()
   const { workflowScripts, ...records } = recordOf(withImportedNames({ tabs }, cardIds).tabs)
-  const folderIds = await applyTabs(panel, records, share)
-  await maybeLaunchImportedEncryptedModels(share, i18n.t('cp.models.encryptedImportLaunching'))
-  const { expressionModel } = share.manifest
+  const folderIds = await applyTabs(panel, records, bundle)
+  await maybeLaunchImportedEncryptedModels(bundle, i18n.t('cp.models.encryptedImportLaunching'))
+  const { expressionModel } = bundle.manifest
   const winds = configs.filter(config => recordOf(config).domain === 'physicsWind')
   const manifest = { ...withImportedNames({ workflowScripts }, folderIds), resourceConfigs: winds, expressionModel }
   const options = { launchEncryptedModels: false }
-  const added = workflowTab ? await addWorkflowList(workflowTab, { ...share, manifest }, options) : []
+  const added = workflowTab ? await addWorkflowList(workflowTab, { ...bundle, manifest }, options) : []
   await readListsOf(panel, Object.keys(records))
   await panel.refresh('share-import')
   return added
@@ -73,14 +73,14 @@ async function applyPanelShare(panel: Panel, share: ImportedShare): Promise<read
  * Applies the tabs' settings and returns the folders' ids on this computer. Ignores tabs that this control panel
  * doesn't have.
  */
-async function applyTabs(panel: Panel, records: UnknownRecord, share: ImportedShare): Promise<NamesByTab> {
+async function applyTabs(panel: Panel, records: UnknownRecord, bundle: ImportedBundle): Promise<NamesByTab> {
   const folderIds = new Map<string, ImportedNames>()
   for (const [tabId, { config, folders, folderKey }] of recordsIn(records)) {
     const tab = panel.getTab(tabId as TabId)
     if (!tab) continue
     const manifest = { type: 'cp_tab_share', tabId, config, folders, folderKey }
     const options = { ...tab._shareOptions(), afterImport: () => {} }
-    const ids = await tab._applyImportedTabShare(tabId as TabId, manifest, options, share)
+    const ids = await tab._applyImportedTabShare(tabId as TabId, manifest, options, bundle)
     if (ids) folderIds.set(tabId, ids)
   }
   return folderIds

@@ -1,6 +1,6 @@
+import { rulesOfDomain } from '../../../../../../shared/asset-domains.ts'
 import { filledText, recordOf, type UnknownRecord } from '../../../../../../shared/records.ts'
 import type { SharedAsset } from '../../../../../bridge/control-panel.ts'
-import { kindOfDomain } from '../../tab-definitions.ts'
 import { wfNow } from '../../workflow/ids.ts'
 import { containsTarget } from '../../workflow/run/item-scene-steps.ts'
 import { getAudios } from '../../workflow/timeline-model.ts'
@@ -55,8 +55,7 @@ export function annotateImportedScript(
 
 /** Returns the tab and the id of the card that an imported file gets. */
 function cardKeyOf({ domain, id, fileName = '' }: SharedAsset): string {
-  const tabId = domain === 'itemScenes' ? 'items' : kindOfDomain(domain)?.tabId
-  return `${tabId} ${domain === 'models' ? id : cardIdOf(domain, fileName)}`
+  return `${rulesOfDomain(domain)?.tabId} ${domain === 'models' ? id : cardIdOf(domain, fileName)}`
 }
 
 function checkedEntry(step: WorkflowStep, available: boolean) {

@@ -1,13 +1,7 @@
+import { rulesOfDomain } from '../../../../../../shared/asset-domains.ts'
 import { isRecord } from '../../../../../../shared/records.ts'
-import { kindOfDomain } from '../../tab-definitions.ts'
 import type { ImportedNames, NamesByTab } from '../imported-names.ts'
 import type { ShareHost } from './share-host.ts'
-
-/** Returns the tab that stores the settings of a domain. */
-export function ownerOf(domain: unknown): string | undefined {
-  if (domain === 'colorOverlay') return 'postfx'
-  return domain === 'physicsWind' ? 'backgrounds' : kindOfDomain(domain)?.tabId
-}
 
 /**
  * Applies settings in the tabs that own them, one tab after the other. Returns the new ids of entries that got another
@@ -18,8 +12,8 @@ export async function applyImportedWorkflowResourceConfigs(
   configs: readonly unknown[],
 ): Promise<NamesByTab> {
   const names = new Map<string, ImportedNames>()
-  const owned = configs.filter(isRecord).filter(({ domain }) => ownerOf(domain))
-  for (const [tabId, group] of Map.groupBy(owned, ({ domain }) => ownerOf(domain))) {
+  const byTab = Map.groupBy(configs.filter(isRecord), ({ domain }) => rulesOfDomain(domain)?.tabId)
+  for (const [tabId, group] of byTab) {
     if (tabId) names.set(tabId, await host._applyImportedResourceConfigs(tabId, group))
   }
   return names

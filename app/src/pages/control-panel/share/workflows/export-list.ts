@@ -9,7 +9,7 @@ import type { WorkflowMeta, WorkflowScript } from '../../workflow/workflow-recor
 import { audioAssetsOf, withoutMusicPaths } from '../bundle-assets.ts'
 import { BundleContents } from '../bundle-contents.ts'
 import { whileTransferring } from '../busy-overlay.ts'
-import { readModelKinds, readModelKindsBriefly } from '../model-files.ts'
+import { readModelKindsBriefly } from '../model-files.ts'
 import { showExported } from '../outcome.ts'
 import { readListsOf } from '../read-lists.ts'
 import { askWhatToShare, type IncludedFiles, type ShareRow } from '../selection-dialog.ts'
@@ -27,12 +27,11 @@ export async function exportWorkflowList(host: ShareHost): Promise<void> {
   const { scripts } = choice
   if (scripts.length === 0) return showWarning(i18n.t('workflow.share.noneChosen'))
   const answer = await whileTransferring(i18n.t('workflow.share.exportingList'), async () => {
-    await readModelKinds(host.cp)
     const title = i18n.t('workflow.exportListTitle')
     return apiService.cpExportShare({
       title,
       defaultName: 'workflow-list-share.zip',
-      ...(await listShare(host, choice)),
+      ...(await listBundle(host, choice)),
     })
   })
   if (answer.cancelled) return showWarning(i18n.t('cp.share.exportCancelled'))
@@ -96,7 +95,7 @@ function scriptRow(script: WorkflowScript, modelsOf: ModelsOf): WorkflowRow {
   return { id, name: nameOf(script), note, models: modelsOf([script]) }
 }
 
-async function listShare(host: ShareHost, choice: ChosenWorkflows) {
+async function listBundle(host: ShareHost, choice: ChosenWorkflows) {
   const { scripts: chosen, folderIds, includeAssets, includedModels } = choice
   const ids = chosen.map(({ id }) => id)
   const steps = chosen.flatMap(script => script.steps)

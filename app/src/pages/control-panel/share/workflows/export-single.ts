@@ -10,7 +10,7 @@ import type { WorkflowScript, WorkflowStep } from '../../workflow/workflow-recor
 import { audioAssetsOf, withoutMusicPaths } from '../bundle-assets.ts'
 import { BundleContents } from '../bundle-contents.ts'
 import { whileTransferring } from '../busy-overlay.ts'
-import { readModelKinds } from '../model-files.ts'
+import { readModelKindsBriefly } from '../model-files.ts'
 import { showExported } from '../outcome.ts'
 import { readListsOf } from '../read-lists.ts'
 import { askForResources, type ChosenResources, everything } from '../tab-export.ts'
@@ -31,7 +31,7 @@ export async function exportSingleWorkflow(host: ShareHost, advanced = false): P
   const [script = current] = await exportableWorkflows(host, [current], host.catalog)
   const found = new Map(script.steps.map(step => [step, resourceAt(host, step)]))
   const resources = [...found.values()].filter(resource => resource !== null)
-  await readModelKinds(host.cp)
+  if (advanced) await readModelKindsBriefly(host.cp)
   const choice = advanced ? await askForResources(host.cp, resources) : everything(resources)
   if (!choice) return
   const isChosen = (step: WorkflowStep) => {
@@ -43,7 +43,7 @@ export async function exportSingleWorkflow(host: ShareHost, advanced = false): P
     apiService.cpExportShare({
       title: i18n.t('workflow.share.exportTitle'),
       defaultName: `workflow-${script.name || 'export'}.zip`,
-      ...workflowShare(host, { ...script, steps }, choice),
+      ...workflowBundle(host, { ...script, steps }, choice),
     }),
   )
   if (answer.cancelled) return showWarning(i18n.t('cp.share.exportCancelled'))
@@ -58,7 +58,7 @@ function resourceAt(host: ShareHost, step: WorkflowStep): CPResource | null {
   return resource && { ...resource, stepId: step.id, stepName }
 }
 
-function workflowShare(host: ShareHost, script: WorkflowScript, choice: ChosenResources) {
+function workflowBundle(host: ShareHost, script: WorkflowScript, choice: ChosenResources) {
   const { resources, includeAssets, includedModels } = choice
   const contents = new BundleContents(host.cp)
   contents.includedModels = includedModels

@@ -1,5 +1,5 @@
 import { valuesIn } from '../../../../../../shared/records.ts'
-import type { ImportedShare } from '../../../../../bridge/control-panel.ts'
+import type { ImportedBundle } from '../../../../../bridge/control-panel.ts'
 import { i18n } from '../../../../services/i18n.ts'
 import { showWarning } from '../../../../utils/toast.ts'
 import type { BundleImport } from '../../panel.ts'
@@ -24,50 +24,50 @@ export async function importWorkflow(host: ShareHost & CPTabBase, options: Bundl
     types: ['cp_workflow_share', 'cp_workflow_list_share'],
     label: i18n.t('cp.share.packageOfWorkflows'),
   }
-  if (await importBundleFile(host, request, options, share => importShare(host, share))) await importJsonFile(host)
+  if (await importBundleFile(host, request, options, bundle => applyBundle(host, bundle))) await importJsonFile(host)
 }
 
-async function importShare(host: ShareHost, share: ImportedShare): Promise<void> {
+async function applyBundle(host: ShareHost, bundle: ImportedBundle): Promise<void> {
   try {
-    await importBundle(host, share)
+    await importBundle(host, bundle)
   } catch (error) {
     console.error('[Workflow] import:', error)
     showWarning(i18n.t('cp.share.importFailed'))
   }
 }
 
-export async function importBundle(host: ShareHost, share: ImportedShare): Promise<void> {
-  const { manifest, importedCount: imported, skippedCount: existing } = share
-  if (workflowListIn(manifest)) return importWorkflowListBundle(host, share)
-  const options = { manifest, bundle: share, silent: true }
+export async function importBundle(host: ShareHost, bundle: ImportedBundle): Promise<void> {
+  const { manifest, importedCount: imported, skippedCount: existing } = bundle
+  if (workflowListIn(manifest)) return importWorkflowListBundle(host, bundle)
+  const options = { manifest, bundle, silent: true }
   const script = await importScriptObject(host, manifest.script ?? manifest.workflow, options)
   if (!script) return showWarning(i18n.t('cp.share.importFailed'))
   const done = i18n.t('workflow.share.imported', { name: script.name, imported, existing })
-  showOutcome(done, missingText('cp.share.notHere', missingNames([script])), ...notesOn(host.cp, share))
+  showOutcome(done, missingText('cp.share.notHere', missingNames([script])), ...notesOn(host.cp, bundle))
 }
 
-export async function importWorkflowListBundle(host: ShareHost, share: ImportedShare): Promise<void> {
-  const { importedCount: imported, skippedCount: existing } = share
-  const scripts = workflowListIn(share.manifest)?.scripts
+export async function importWorkflowListBundle(host: ShareHost, bundle: ImportedBundle): Promise<void> {
+  const { importedCount: imported, skippedCount: existing } = bundle
+  const scripts = workflowListIn(bundle.manifest)?.scripts
   const hasSome = Array.isArray(scripts) && scripts.length > 0
   const added = hasSome
-    ? await whileBusy(i18n.t('workflow.share.importingList'), () => addWorkflowList(host, share))
+    ? await whileBusy(i18n.t('workflow.share.importingList'), () => addWorkflowList(host, bundle))
     : []
   // The list is empty, or all of its workflows are damaged
   if (added.length === 0) return showWarning(i18n.t('workflow.share.empty'))
   const done = i18n.t('workflow.share.listImported', { count: added.length, imported, existing })
-  showOutcome(done, missingText('cp.share.notHere', missingNames(added)), ...notesOn(host.cp, share))
+  showOutcome(done, missingText('cp.share.notHere', missingNames(added)), ...notesOn(host.cp, bundle))
 }
 
 /** Adds the workflows of a bundle and returns them. Adds none before all of them are prepared. */
 export async function addWorkflowList(
   host: ShareHost,
-  share: ImportedShare,
+  bundle: ImportedBundle,
   options: PrepareOptions = {},
 ): Promise<readonly WorkflowScript[]> {
   const { store } = host
-  const { scripts, activeScriptId, ...layout } = workflowListIn(share.manifest) ?? {}
-  const prepared = await prepareWorkflows(host, valuesIn(scripts), share, options)
+  const { scripts, activeScriptId, ...layout } = workflowListIn(bundle.manifest) ?? {}
+  const prepared = await prepareWorkflows(host, valuesIn(scripts), bundle, options)
   const newIds = new Map(prepared.map(({ oldId, script }) => [oldId, script.id]))
   const added = prepared.map(({ script }) => script)
   store.state.scripts.push(...added)

@@ -1,5 +1,5 @@
 import { filledText } from '../../../../../../shared/records.ts'
-import type { ExportedShare } from '../../../../../bridge/control-panel.ts'
+import type { ExportedBundle } from '../../../../../bridge/control-panel.ts'
 import { workflowModuleLabel } from '../../workflow/editor/step-display.ts'
 import type { WorkflowScript } from '../../workflow/workflow-records.ts'
 import { leftOutTexts, missingText } from '../outcome.ts'
@@ -14,7 +14,7 @@ import { stepsWithoutTarget } from './step-resources.ts'
 export async function missingTexts(
   host: Pick<ShareHost, 'cp' | 'catalog'>,
   scripts: readonly WorkflowScript[],
-  answer: ExportedShare,
+  answer: ExportedBundle,
   /** Tabs that are exported together with the workflows. */
   tabIds: readonly string[] = [],
 ): Promise<readonly string[]> {

@@ -1,5 +1,5 @@
 import { isRecord, recordOf, type UnknownRecord, valuesIn } from '../../../../../../shared/records.ts'
-import type { ImportedShare, SharedAsset } from '../../../../../bridge/control-panel.ts'
+import type { ImportedBundle, SharedAsset } from '../../../../../bridge/control-panel.ts'
 import { i18n } from '../../../../services/i18n.ts'
 import { resolveImportedAudio } from '../../workflow/audio/audio-service.ts'
 import { scriptOfKeys, shortcutOf } from '../../workflow/script-shortcuts.ts'
@@ -17,7 +17,7 @@ import { markImportedScenes } from './mark-imported-scenes.ts'
 import type { ShareHost } from './share-host.ts'
 
 /** A manifest with the imported assets. */
-export type WorkflowBundle = Pick<ImportedShare, 'manifest' | 'imported' | 'skipped'>
+export type WorkflowBundle = Pick<ImportedBundle, 'manifest' | 'imported' | 'skipped'>
 
 export interface PrepareOptions extends CopyOptions {
   /** False if the caller has already started the encrypted models. */

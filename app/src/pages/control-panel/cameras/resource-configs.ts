@@ -1,8 +1,21 @@
 import { firstPresent, isRecord, recordOf, trimmedText, type UnknownRecord } from '../../../../../shared/records.ts'
-import { type CameraStore, cameraStoreInstance } from '../cameras/camera-store.ts'
 import type { Folder } from '../folder-store.ts'
-import type { ImportedNames } from './imported-names.ts'
-import { freeFolderId, freeFolderName, mergedMembers, sameFolder } from './merge-folders.ts'
+import type { TabResource } from '../resource.ts'
+import type { ImportedNames } from '../share/imported-names.ts'
+import { freeFolderId, freeFolderName, mergedMembers, sameFolder } from '../share/merge-folders.ts'
+import { type ResourceConfig, recordAsConfig } from '../share/resource-configs.ts'
+import { type CameraStore, cameraStoreInstance } from './camera-store.ts'
+
+/** Returns the settings of a camera or folder for bundles and packages. */
+export function cameraConfig(resource: TabResource): ResourceConfig | null {
+  const { id, type, name, raw } = resource
+  if (type === 'camera') return recordAsConfig('cameras', resource)
+  if (type !== 'cameraFolder') return null
+  const stored = cameraStoreInstance.getFolder(id)
+  const folder = structuredClone(recordOf(stored ?? recordOf(raw).folder ?? raw))
+  const members = cameraStoreInstance.getMembers(id)
+  return { domain: 'cameras', id, type, data: { type, id, name: name || stored?.name || id, folder, members } }
+}
 
 /** Marks settings that come from a live preset. */
 const official = 'official_live_preset'

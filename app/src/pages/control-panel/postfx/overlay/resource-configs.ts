@@ -1,11 +1,11 @@
-import { isRecord, textOf, type UnknownRecord } from '../../../../../shared/records.ts'
-import { apiService } from '../../../services/api-service.ts'
-import { i18n } from '../../../services/i18n.ts'
-import { reasonOf } from '../../../services/user-language.ts'
-import { showWarning } from '../../../utils/toast.ts'
-import { numberOr } from '../workflow/values.ts'
-import { type ImportedNames, noNames } from './imported-names.ts'
-import { readOverlays } from './read-lists.ts'
+import { isRecord, textOf, type UnknownRecord } from '../../../../../../shared/records.ts'
+import { apiService } from '../../../../services/api-service.ts'
+import { i18n } from '../../../../services/i18n.ts'
+import { reasonOf } from '../../../../services/user-language.ts'
+import { showWarning } from '../../../../utils/toast.ts'
+import { type ImportedNames, noNames } from '../../share/imported-names.ts'
+import { numberOr } from '../../workflow/values.ts'
+import { coLightStore } from './co-light-store.ts'
 
 /**
  * Adds colour overlays that the user doesn't have yet. If the user has the same overlay under another id, returns that
@@ -15,7 +15,8 @@ export async function applyOverlayConfigs(configs: readonly UnknownRecord[]): Pr
   const given = configs.filter(({ domain, data }) => domain === 'colorOverlay' && isRecord(data))
   if (given.length === 0) return noNames
   const ids = new Map<string, string>()
-  const known: UnknownRecord[] = (await readOverlays()).map(preset => ({ ...preset }))
+  await coLightStore.readPresets()
+  const known: UnknownRecord[] = coLightStore.presets.map(preset => ({ ...preset }))
   for (const { data } of given) {
     const preset = { ...structuredClone(data as UnknownRecord) }
     const id = String(preset.id ?? '')
@@ -30,7 +31,7 @@ export async function applyOverlayConfigs(configs: readonly UnknownRecord[]): Pr
     if (answer.success) known.push(named)
     else showWarning(`${textOf(preset.name)}: ${reasonOf(answer) || i18n.t('cp.coSaveFailed')}`)
   }
-  await readOverlays()
+  await coLightStore.readPresets()
   return ids
 }
 

@@ -1,15 +1,37 @@
-import { isRecord, recordOf, textOf, type UnknownRecord, valuesIn } from '../../shared/records.ts'
+import { isRecord, recordOf, textOf, type UnknownRecord, valuesIn } from './records.ts'
 
-/** A page from the web that an item scene shows, such as an alert box. */
+/** A page that an item scene shows, such as an alert box. */
 export interface WebPage {
   readonly name: string
   /** Often contains a secret key. */
   readonly address: string
+  /** True for a page on this computer. It loses only the parameters in its address. */
+  readonly isLocal: boolean
+}
+
+/** Names of pages in item scenes that were changed because their addresses can contain secret keys. */
+export interface ChangedPages {
+  /** Pages from the web, which were removed. */
+  readonly webPages?: readonly string[]
+  /** Pages on this computer, which lost the parameters in their addresses. */
+  readonly pagesWithoutParameters?: readonly string[]
+}
+
+export function changedPages(found: readonly WebPage[]): ChangedPages {
+  const namesOf = (areLocal: boolean) => {
+    return [...new Set(found.filter(({ isLocal }) => isLocal === areLocal).map(({ name }) => name))]
+  }
+  const [webPages, pagesWithoutParameters] = [namesOf(false), namesOf(true)]
+  return {
+    ...(webPages.length > 0 && { webPages }),
+    ...(pagesWithoutParameters.length > 0 && { pagesWithoutParameters }),
+  }
 }
 
 /**
  * Removes pages from the web from all item scenes in a record, with their bindings and the user's changes to them.
- * Removes an entry of a list, such as a workflow's step, if its scene shows nothing else. Adds the pages to `found`.
+ * Removes an entry of a list, such as a workflow's step, if its scene shows nothing else. Other pages lose the parameters
+ * in their addresses. Adds all these pages to `found`.
  */
 export function withoutWebPages(content: unknown, found: WebPage[]): unknown {
   return withoutLayers(content, pageIdsIn(templatesIn(content)), found)
@@ -40,8 +62,9 @@ function withoutLayers(value: unknown, ids: ReadonlySet<unknown>, found: WebPage
   const members = Object.entries(value).map(([name, member]) => [name, withoutLayers(member, ids, found)])
   const address = textOf(value.WebItemURL)
   // A layer that shows a file can still have the address that it showed before
-  const local = address && { WebItemURL: isWebAddress(address) ? '' : withoutParameters(address) }
-  return { ...Object.fromEntries(members), ...local }
+  const WebItemURL = isWebAddress(address) ? '' : withoutParameters(address)
+  if (value.IsWeb === true && WebItemURL !== address) found.push(pageOf(value))
+  return { ...Object.fromEntries(members), ...(address && { WebItemURL }) }
 }
 
 /** Removes the parameters from a page's address, since they can contain a key, too. */
@@ -80,6 +103,8 @@ function pageIdsIn(templates: readonly UnknownRecord[]): ReadonlySet<unknown> {
 function pageOf(layer: unknown): WebPage {
   const { ItemName, WebItemURL } = recordOf(layer)
   const [name, address] = [textOf(ItemName).trim(), textOf(WebItemURL).trim()]
+  const isLocal = !isWebAddress(address)
   const isNamed = name !== '' && !isWebAddress(name)
-  return { name: isNamed || !URL.canParse(address) ? name : new URL(address).hostname, address }
+  const place = isLocal ? withoutParameters(address).split('/').at(-1) : URL.parse(address)?.hostname
+  return { name: isNamed ? name : place || name, address, isLocal }
 }
