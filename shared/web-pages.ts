@@ -33,8 +33,8 @@ export function changedPages(found: readonly WebPage[]): ChangedPages {
  * Removes an entry of a list, such as a workflow's step, if its scene shows nothing else. Other pages lose the parameters
  * in their addresses. Adds all these pages to `found`.
  */
-export function withoutWebPages(content: unknown, found: WebPage[]): unknown {
-  return withoutLayers(content, pageIdsIn(templatesIn(content)), found)
+export function withoutWebPages<Content>(content: Content, found: WebPage[]): Content {
+  return withoutLayers(content, pageIdsIn(templatesIn(content)), found) as Content
 }
 
 /** True for a layer of a scene file that shows a page from the web. Files that VTube Studio shows as a page are none. */
@@ -65,6 +65,11 @@ function withoutLayers(value: unknown, ids: ReadonlySet<unknown>, found: WebPage
   const WebItemURL = isWebAddress(address) ? '' : withoutParameters(address)
   if (value.IsWeb === true && WebItemURL !== address) found.push(pageOf(value))
   return { ...Object.fromEntries(members), ...(address && { WebItemURL }) }
+}
+
+/** Returns what follows the path in a page's address. */
+export function parametersOf(address: string): string {
+  return /[?#].*/s.exec(address)?.[0] ?? ''
 }
 
 /** Removes the parameters from a page's address, since they can contain a key, too. */

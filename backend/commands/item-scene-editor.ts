@@ -7,6 +7,7 @@ import { insideFolder } from '../../platform/files.ts'
 import { changeSharedFile } from '../../platform/shared-file.ts'
 import { listOf, text } from '../../shared/outside-records.ts'
 import { isRecord, textOf, type UnknownRecord } from '../../shared/records.ts'
+import { withoutParameters } from '../../shared/web-pages.ts'
 import { ActionFailure } from '../failures.ts'
 import { parseForeignJson } from '../json-file.ts'
 import type { Installation } from '../vts/installation.ts'
@@ -133,7 +134,7 @@ function describe(layer: UnknownRecord, index: number): SceneLayer {
   return {
     index,
     itemKey: keyOf(layer),
-    name: textOf(layer.ItemName) || path.basename(textOf(layer.ItemFileName) || textOf(layer.WebItemURL)),
+    name: textOf(layer.ItemName) || path.basename(textOf(layer.ItemFileName) || withoutParameters(textOf(layer.WebItemURL))),
     isWeb: layer.IsWeb === true,
     positionX: number(position.x),
     positionY: number(position.y),

@@ -2,6 +2,7 @@ import * as v from 'valibot'
 import { withoutMusicPaths } from '../../shared/foreign-music.ts'
 import { isTooLarge, text } from '../../shared/outside-records.ts'
 import type { UnknownRecord } from '../../shared/records.ts'
+import { changedPages, type WebPage, withoutWebPages } from '../../shared/web-pages.ts'
 import { type Archive, withArchive } from '../archives/read-archive.ts'
 import type { Progress } from '../command.ts'
 import { ActionFailure } from '../failures.ts'
@@ -33,6 +34,8 @@ export interface ImportedBundle {
   readonly skipped: readonly SharedAsset[]
   /** Names of files in the bundle that this launcher can't use. */
   readonly unread?: readonly string[]
+  /** Names of pages from the web that were removed from item scenes, such as the sender's alerts. */
+  readonly webPages?: readonly string[]
   /** Number of new files. Workflows that play the same file count once. */
   readonly importedCount: number
   readonly skippedCount: number
@@ -51,7 +54,8 @@ export async function importBundle(
   progress: (progress: Progress) => void,
 ): Promise<ImportedBundle> {
   return withArchive(request.bundle_path, async archive => {
-    const manifest = await readManifest(archive)
+    const pages: WebPage[] = []
+    const manifest = withoutWebPages(await readManifest(archive), pages)
     const bundleInfo = { bundleType: manifest.type, expectedType: request.expected_type, manifest }
     if (!isExpected(manifest, request)) throw new ActionFailure(wrongTypeText, { ...bundleInfo, ...noAssets })
     const { listed, unlisted, unknownFiles: unread } = await readContent(archive)
@@ -66,8 +70,9 @@ export async function importBundle(
       // At 100 % the page no longer offers to cancel, which would leave half of the assets installed
       progress({ scope: 'share_bundle', message: '正在安装素材...', percent: 100 })
       const usable = unpacked.filter(one => !unusable.includes(one))
-      return installShared(usable, installation)
+      return installShared(usable, installation, pages)
     })
+    const { webPages } = changedPages(pages)
     const unknown = [...unread, ...unusable.map(({ staged }) => staged.name)]
     // The page starts encrypted models itself
     const areProtected = listed.some(({ asset }) => asset.isSealed && isProtectedDomain(asset.domain))
@@ -78,6 +83,7 @@ export async function importBundle(
       imported: imported.map(({ asset }) => asset),
       skipped: skipped.map(({ asset }) => asset),
       ...(unknown.length > 0 && { unread: unknown }),
+      ...(webPages && { webPages }),
       importedCount: filesIn(imported),
       skippedCount: filesIn(skipped),
       ...(problem && { protectedProblem: problem }),

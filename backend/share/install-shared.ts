@@ -1,5 +1,6 @@
 import { isPlainFileName, removeWithRetry } from '../../platform/files.ts'
 import { isMusic } from '../../shared/media-files.ts'
+import type { WebPage } from '../../shared/web-pages.ts'
 import { installBackground, installEffect, installItem } from '../assets/install.ts'
 import { installAudio } from '../assets/install-audio.ts'
 import { shareModel } from '../assets/install-model.ts'
@@ -35,10 +36,14 @@ interface Installed {
   readonly wasThere?: boolean
 }
 
-/** Installs all assets or none: if one fails, the new ones are deleted again. */
+/**
+ * Installs all assets or none: if one fails, the new ones are deleted again. Adds pages from the web that it removes from
+ * scenes to `pages`.
+ */
 export async function installShared(
   assets: readonly UnpackedAsset[],
   installation: Installation,
+  pages: WebPage[],
 ): Promise<readonly InstalledShared[]> {
   if (!assets.every(hasValidFiles)) throw damagedBundle()
   const installed = new Map<string, Installed>()
@@ -49,7 +54,9 @@ export async function installShared(
     for (const unpacked of [...assets.filter(one => !isScene(one)), ...assets.filter(isScene)]) {
       const { domain, id, name, isSealed } = unpacked.asset
       const before = installed.get(unpacked.staged.path)
-      const { fileName, targetPath, wasThere = false } = before ?? (await install(unpacked, outcomes, installation))
+      const placed = before ?? (await install(unpacked, outcomes, installation, pages))
+      if (!placed) continue
+      const { fileName, targetPath, wasThere = false } = placed
       installed.set(unpacked.staged.path, { fileName, targetPath, wasThere })
       const encrypted = isSealed && domain === 'models' ? { installedAsEncryptedModel: true } : {}
       outcomes.push({ asset: { domain, id, name, fileName, targetPath, ...encrypted }, wasThere })
@@ -84,7 +91,8 @@ async function install(
   { asset, staged, digest }: UnpackedAsset,
   before: readonly InstalledShared[],
   installation: Installation,
-): Promise<Installed> {
+  pages: WebPage[],
+): Promise<Installed | null> {
   const { domain, isSealed, entry } = asset
   const rules = { targetName: '', renameOnConflict: true, collisionKey: digest }
   // Keep changes that the user has made to plain files. Encrypted files can't be edited, so one that differs is damaged
@@ -96,7 +104,7 @@ async function install(
   }
   if (domain === 'itemScenes') {
     const items = before.filter(one => one.asset.domain === 'items')
-    return installScene(staged, new Map(items.map(one => [one.asset.id, one.asset.fileName ?? ''])), installation)
+    return installScene(staged, new Map(items.map(one => [one.asset.id, one.asset.fileName ?? ''])), installation, pages)
   }
   if (domain === 'models' && !isSealed) return shareModel(staged, plainFileRules, installation)
   if (domain === 'models') {

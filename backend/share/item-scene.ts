@@ -4,7 +4,7 @@ import { pathToFileURL } from 'node:url'
 import { insideFolder, isPlainFileName } from '../../platform/files.ts'
 import { isTooLarge } from '../../shared/outside-records.ts'
 import { recordOf, recordsIn, textOf, type UnknownRecord } from '../../shared/records.ts'
-import { isWebPage } from '../../shared/web-pages.ts'
+import { isWebPage, parametersOf, type WebPage, withoutWebPages } from '../../shared/web-pages.ts'
 import { refuseRemoteReferences } from '../archives/remote-references.ts'
 import { placeAsset } from '../assets/placing.ts'
 import type { StagedAsset } from '../assets/staging.ts'
@@ -20,8 +20,7 @@ export async function readPortableScene(file: string, { items }: Installation): 
   const layers = layersOf(scene).map(({ ItemInstanceUUID, ItemObjectInScene, ...layer }) => {
     const source = sourceOf(layer, items)
     if (layer.IsWeb !== true || !('file' in source)) return layer
-    const [, parameters = ''] = /([?#].*)/s.exec(textOf(layer.WebItemURL)) ?? []
-    return { ...layer, WebItemURL: source.file + parameters }
+    return { ...layer, WebItemURL: source.file + parametersOf(textOf(layer.WebItemURL)) }
   })
   return { ...scene, Items: layers }
 }
@@ -32,18 +31,22 @@ async function readSceneFile(file: string): Promise<UnknownRecord> {
 
 /**
  * Adds a scene, unless the user has the same one. `names` maps the items' ids in the bundle to their names on this
- * computer.
+ * computer. Pages from the web, such as the alerts of whoever saved the scene, are removed and added to `pages`. Null if
+ * the scene shows nothing else.
  */
 export async function installScene(
   { path: file, name }: StagedAsset,
   names: ReadonlyMap<string, string>,
   installation: Installation,
+  pages: WebPage[],
 ) {
   const { items, itemScenes: folder } = installation
   const given = await readSceneFile(file)
   if (isTooLarge(given)) throw damagedBundle()
   refuseRemoteReferences(name, JSON.stringify(given))
-  const scene = { ...given, Items: layersOf(given).map(layer => withInstalledName(layer, names, items)) }
+  const layers = withoutWebPages(layersOf(given), pages)
+  if (layers.length === 0) return null
+  const scene = { ...given, Items: layers.map(layer => withInstalledName(layer, names, items)) }
   await writeFile(file, JSON.stringify(scene))
   const [wanted, present] = await Promise.all([readScene(file, items), readSavedScenes(installation, false)])
   const sameScene = wanted.publishable
@@ -103,7 +106,6 @@ function withInstalledName(layer: UnknownRecord, names: ReadonlyMap<string, stri
     // scene's author
     return { ...layer, ...renamed, ...('WebItemURL' in layer && { IsWeb: false, WebItemURL: '' }) }
   }
-  if (/^https?:/i.test(address)) return layer
   const parts = (names.get(address) ?? address).split('/')
   const page = parts.reduce<string | null>((folder, part) => folder && insideFolder(folder, part), items)
   if (!page) throw damagedBundle()

@@ -4,6 +4,7 @@ import { pathToFileURL } from 'node:url'
 import { isPlainFileName } from '../../platform/files.ts'
 import { isRecord, recordsIn, textOf, type UnknownRecord } from '../../shared/records.ts'
 import { sceneSlot } from '../../shared/scene-slot.ts'
+import { parametersOf } from '../../shared/web-pages.ts'
 import { isPinned, sceneVersion, unpinned } from './item-scene-template.ts'
 
 /** The content that is written to the file of the launcher's own item scene. */
@@ -107,8 +108,8 @@ function boundFile(
 
 function source(layer: UnknownRecord, file: string, itemsFolder: string): UnknownRecord {
   if (layer.IsWeb === true) {
-    const parameters = /[?#].*/s.exec(textOf(layer.WebItemURL))?.[0] ?? ''
-    return { WebItemURL: pathToFileURL(path.join(itemsFolder, file)).href + parameters }
+    const address = pathToFileURL(path.join(itemsFolder, file)).href
+    return { WebItemURL: address + parametersOf(textOf(layer.WebItemURL)) }
   }
   // VTube Studio may take other values than `true` for true, and would open a web page from the scene's author
   const noPage = 'WebItemURL' in layer ? { IsWeb: false, WebItemURL: '' } : {}

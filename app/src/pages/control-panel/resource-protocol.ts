@@ -1,6 +1,6 @@
 import { filledText, firstPresent, isRecord, type UnknownRecord } from '../../../../shared/records.ts'
 import { type AssetShareDescriptor, CPAssetPolicy } from './asset-policy.ts'
-import type { CPResource, ResourceKind } from './resource.ts'
+import { type CPResource, needsModelReload, type ResourceKind } from './resource.ts'
 
 export interface ResourceDefaults {
   readonly moduleId?: string
@@ -49,7 +49,7 @@ export const CPResourceProtocol = {
       sharePolicy: layered('sharePolicy'),
       exportPolicy: layered('exportPolicy'),
       assetRegistry: cloneRecord(resource.assetRegistry || raw.assetRegistry),
-      requireReload: Boolean(resource.requireReload || resource.requiresReload),
+      requireReload: needsModelReload(resource),
       reloadReason: filledText(resource.reloadReason),
       meta: isRecord(resource.meta) ? resource.meta : {},
     }

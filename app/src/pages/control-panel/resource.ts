@@ -22,6 +22,7 @@ export interface CPResource extends UnknownRecord {
   readonly sharePolicy: UnknownRecord
   readonly exportPolicy: UnknownRecord
   readonly assetRegistry: UnknownRecord
+  /** Read with `needsModelReload`. */
   readonly requireReload: boolean
   readonly reloadReason: string
   readonly meta: UnknownRecord
@@ -40,6 +41,19 @@ export interface CPResource extends UnknownRecord {
 
 /** The members that a tab sets. `CPResourceProtocol.normalize` adds the others. */
 export type TabResource = Partial<CPResource> & { readonly id: string; readonly type: string; readonly name: string }
+
+/** The two names under which stored and published records say that the model must be reloaded. */
+export interface ReloadMarks {
+  /** In steps, manifests and complete resources. */
+  readonly requireReload?: unknown
+  /** In the resources and strategies of tabs. */
+  readonly requiresReload?: unknown
+}
+
+/** True if pending changes must be written, and the model reloaded, before a resource or step can run. */
+export function needsModelReload(record: ReloadMarks | null | undefined): boolean {
+  return Boolean(record?.requireReload || record?.requiresReload)
+}
 
 /** The operation of a tab that runs a resource. */
 export type ExecutionAction =
@@ -62,7 +76,7 @@ export interface WorkflowExecutionStrategy {
   /** Name of the action, only for display. */
   readonly kind?: string
   readonly targetId?: string
-  /** Whether pending changes must be written, and the model reloaded, before the action. */
+  /** Read with `needsModelReload`. */
   readonly requiresReload?: boolean
   /** Milliseconds to wait before and after the action. Only used if a reload is needed or `alwaysDelay` is set. */
   readonly preflightDelay?: number

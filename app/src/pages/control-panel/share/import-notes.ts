@@ -5,12 +5,13 @@ import type { Panel } from '../panel.ts'
 import { keptSettings } from './kept-settings.ts'
 import { missingText } from './outcome.ts'
 
-type Bundle = Pick<ImportedBundle, 'manifest' | 'imported' | 'skipped' | 'unread'>
+type Bundle = Pick<ImportedBundle, 'manifest' | 'imported' | 'skipped' | 'unread' | 'webPages'>
 
 /** Returns the messages that the user should see after an import. */
 export function notesOn(panel: Pick<Panel, 'getTab' | 'modelInfo'>, bundle: Bundle): readonly string[] {
   return [
     missingText('cp.share.unknownFiles', bundle.unread),
+    missingText('cp.share.foreignPages', bundle.webPages),
     missingText('cp.share.kept', keptSettings(bundle.manifest.resourceConfigs)),
     ...modelNotes(panel, bundle),
   ]
@@ -35,7 +36,7 @@ function modelNotes(panel: Pick<Panel, 'getTab' | 'modelInfo'>, bundle: Bundle):
  * Returns the model of a bundle's expressions. Earlier versions don't name it: then it is the bundle's only model, or
  * the one that its folders belong to.
  */
-export function expressionModelOf({ manifest, imported, skipped }: Omit<Bundle, 'unread'>) {
+export function expressionModelOf({ manifest, imported, skipped }: Omit<Bundle, 'unread' | 'webPages'>) {
   const { expressionModel, resourceConfigs, folderKey } = manifest
   const given = recordOf(expressionModel)
   const configs = recordsIn(resourceConfigs)

@@ -2,14 +2,22 @@ import { html } from 'lit-html'
 import { withoutMusicPaths } from '../../../../../shared/foreign-music.ts'
 import { isTooLarge } from '../../../../../shared/outside-records.ts'
 import { recordOf, type UnknownRecord } from '../../../../../shared/records.ts'
+import { changedPages, type WebPage, withoutWebPages } from '../../../../../shared/web-pages.ts'
 import { showModal } from '../../../components/modal.ts'
 import { i18n } from '../../../services/i18n.ts'
 
-/** Reads the manifest from a JSON file. Rejects if the file isn't a manifest or is too large. */
-export async function manifestIn(file: Blob): Promise<UnknownRecord> {
+/**
+ * Reads the manifest from a JSON file, and the names of pages from the web that are removed from it. Rejects if the file
+ * isn't a manifest or is too large.
+ */
+export async function manifestIn(
+  file: Blob,
+): Promise<{ readonly manifest: UnknownRecord; readonly webPages: readonly string[] }> {
   const manifest: unknown = JSON.parse(await file.text())
   if (isTooLarge(manifest)) throw new Error('The manifest holds more than anybody could use')
-  return recordOf(withoutMusicPaths(manifest))
+  const pages: WebPage[] = []
+  const usable = withoutWebPages(recordOf(withoutMusicPaths(manifest)), pages)
+  return { manifest: usable, webPages: changedPages(pages).webPages ?? [] }
 }
 
 /** Lets the user choose a JSON file with a manifest but no other files. Null if they cancel. */

@@ -22,8 +22,8 @@ export function showExported(
 
 const maxNames = 8
 
-type LeftOutKey = 'leftOut' | 'unreadable' | 'harmful' | 'webPages' | 'unread'
-type ImportKey = 'notHere' | 'unknownFiles' | 'kept'
+type LeftOutKey = 'leftOut' | 'unreadable' | 'harmful' | 'webPages' | 'pageParameters' | 'unread'
+type ImportKey = 'notHere' | 'unknownFiles' | 'foreignPages' | 'kept'
 
 /** Returns an empty text if there are no names. */
 export function missingText(
@@ -34,23 +34,36 @@ export function missingText(
   return all.length === 0 ? '' : i18n.t(key, { names: shortNameList(all), count: all.length })
 }
 
-type LeftOut = Pick<ExportedBundle, 'missing' | 'unreadable' | 'harmful' | 'webPages'>
+type LeftOut = Pick<
+  ExportedBundle,
+  'missing' | 'unreadable' | 'harmful' | 'webPages' | 'pagesWithoutParameters' | 'pinnedItems'
+>
 
 /**
  * Returns the messages about files that an export has left out. `missingTargets` are names that were already missing in
  * the workflows.
  */
 export function leftOutTexts(
-  { missing = [], unreadable = [], harmful, webPages }: LeftOut,
+  { missing = [], unreadable = [], harmful, webPages, pagesWithoutParameters, pinnedItems = [] }: LeftOut,
   missingTargets: readonly string[] = [],
 ): readonly string[] {
-  const refused = unreadable.map(asset => `${asset.name} (${reasonOf(asset)})`)
+  const refused = namesByReason(unreadable.map(asset => ({ name: asset.name, reason: reasonOf(asset) })))
+  const models = shortNameList([...new Set(pinnedItems.map(({ model }) => model))])
+  const pinned = [...new Set(pinnedItems.map(({ name }) => name))]
   return [
     missingText('cp.share.leftOut', [...missingTargets, ...missing]),
-    missingText('cp.share.unreadable', refused),
+    ...refused.map(({ names, reason }) => missingText('cp.share.unreadable', [`${names} (${reason})`])),
     missingText('cp.share.harmful', harmful),
     missingText('cp.share.webPages', webPages),
+    missingText('cp.share.pageParameters', pagesWithoutParameters),
+    pinned.length === 0 ? '' : i18n.t('cp.share.pinnedItems', { models, names: shortNameList(pinned) }),
   ]
+}
+
+/** Returns each reason once, with the names of all assets that it applies to. */
+export function namesByReason(assets: readonly { readonly name: string; readonly reason: string }[]) {
+  const groups = Map.groupBy(assets, ({ reason }) => reason)
+  return [...groups].map(([reason, group]) => ({ reason, names: shortNameList(group.map(({ name }) => name)) }))
 }
 
 /** Returns as many names as fit into a message. */

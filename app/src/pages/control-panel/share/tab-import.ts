@@ -1,7 +1,7 @@
 import { recordOf, textOf, type UnknownRecord, valuesIn } from '../../../../../shared/records.ts'
 import type { ImportedBundle } from '../../../../bridge/control-panel.ts'
 import { i18n } from '../../../services/i18n.ts'
-import { showSuccess, showWarning } from '../../../utils/toast.ts'
+import { showWarning } from '../../../utils/toast.ts'
 import type { TabId } from '../panel.ts'
 import type { CPTabBase, TabFolders, TabShareImport } from '../tab-base.ts'
 import { cpUserData, dataOf } from '../user-data.ts'
@@ -13,7 +13,7 @@ import { chooseJsonFile, manifestIn } from './json-file.ts'
 import { mergedMembers, mergeFolders } from './merge-folders.ts'
 import { onlyForCards } from './only-for-cards.ts'
 import { importBundleFile } from './open-bundle.ts'
-import { showOutcome } from './outcome.ts'
+import { missingText, showOutcome } from './outcome.ts'
 
 /** Imports a bundle that was exported from the same tab. Keeps the user's own cards and settings. */
 export async function importTab(tab: CPTabBase, tabId: TabId, options: TabShareImport): Promise<void> {
@@ -50,10 +50,11 @@ async function importManifestFile(tab: CPTabBase, tabId: TabId, options: TabShar
   const file = await chooseJsonFile()
   if (!file) return
   try {
-    const isApplied = await whileBusy(i18n.t('cp.share.importingConfig'), async () => {
-      return tab._applyImportedTabShare(tabId, await manifestIn(file), options)
-    })
-    if (isApplied) showSuccess(i18n.t('cp.share.importConfigSuccess'))
+    const { manifest, webPages } = await manifestIn(file)
+    const isApplied = await whileBusy(i18n.t('cp.share.importingConfig'), () =>
+      tab._applyImportedTabShare(tabId, manifest, options),
+    )
+    if (isApplied) showOutcome(i18n.t('cp.share.importConfigSuccess'), missingText('cp.share.foreignPages', webPages))
   } catch (error) {
     console.error('[CP] share manifest:', error)
     showWarning(i18n.t('cp.share.invalidJson'))

@@ -83,8 +83,8 @@ async function importJsonFile(host: ShareHost): Promise<void> {
   const file = await chooseJsonFile()
   if (!file) return
   try {
-    const manifest = await whileBusy(i18n.t('workflow.share.importingJson'), () => manifestIn(file))
-    await importBundle(host, withoutFiles(manifest))
+    const { manifest, webPages } = await whileBusy(i18n.t('workflow.share.importingJson'), () => manifestIn(file))
+    await importBundle(host, { ...withoutFiles(manifest), webPages })
   } catch (error) {
     console.error('[Workflow] import of a manifest:', error)
     showWarning(i18n.t('workflow.share.invalidJson'))

@@ -1,13 +1,13 @@
 import { isNotLoaded } from '../../../../stage/strategies.ts'
 import type { Panel } from '../../panel.ts'
+import type { ReloadMarks } from '../../resource.ts'
 import type { WorkflowCatalog } from '../catalog.ts'
 import { loadsOtherModel } from '../reload/steps-needing-reload.ts'
 import type { WorkflowScript } from '../workflow-records.ts'
 import { changesText, expressionChanges } from './expression-changes.ts'
 
-interface KnownResource {
+interface KnownResource extends ReloadMarks {
   readonly name: string
-  readonly requiresReload?: unknown
 }
 
 /**

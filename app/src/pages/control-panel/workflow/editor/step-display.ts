@@ -3,7 +3,7 @@ import { filledText, isRecord } from '../../../../../../shared/records.ts'
 import { icon } from '../../../../components/icon.ts'
 import { i18n } from '../../../../services/i18n.ts'
 import { inUserLanguage } from '../../../../services/user-language.ts'
-import type { TabResource } from '../../resource.ts'
+import { needsModelReload, type TabResource } from '../../resource.ts'
 import { moduleDefinitions, type TabDefinition } from '../../tab-definitions.ts'
 import type { StepDisplay } from '../host.ts'
 import { containsTarget } from '../run/item-scene-steps.ts'
@@ -64,7 +64,7 @@ export function workflowGetStepDisplay(
     color: stored.color === defaultStyle.color ? defaults.color : stored.color,
     kind: workflowModuleLabel(step.moduleId, filledText(step.moduleLabel, step.moduleId)),
     missing,
-    needsReload: !missing && (step.requireReload || resource?.requiresReload === true),
+    needsReload: !missing && (needsModelReload(step) || needsModelReload(resource)),
   }
 }
 

@@ -1,6 +1,7 @@
 import { recordOf } from '../../../../../../shared/records.ts'
 import { resourceOf, strategyFor } from '../../../../stage/strategies.ts'
 import type { Panel } from '../../panel.ts'
+import { needsModelReload } from '../../resource.ts'
 import { normalizedStep } from '../normalize.ts'
 import { arrangement } from '../step-types.ts'
 import { stepLength, timelineEndMs } from '../timeline-model.ts'
@@ -88,7 +89,7 @@ function* repeatsOf(step: WorkflowStep, untilMs: number, maxRepeats: number): Ge
 function normalizeRuntimeStep(panel: Panel, step: WorkflowStep): WorkflowStep {
   const resource = resourceOf(panel, step, step.targetType || step.type)
   const strategy = strategyFor(panel, step, resource)
-  if (!resource?.requiresReload && !strategy?.requiresReload) {
+  if (!needsModelReload(resource) && !needsModelReload(strategy)) {
     return { ...step, requireReload: false, preDelayMs: 0, postDelayMs: 0 }
   }
   return {
