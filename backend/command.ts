@@ -1,11 +1,17 @@
 import type { AnyAnswer } from '../shared/results.ts'
 import type { CommandArguments } from './arguments.ts'
 
-export interface Progress {
-  /** What the user reads, in Chinese. The page translates the texts that it knows. */
-  readonly message?: string
-  /** Marks the step in which VTube Studio asks its user to let the launcher in. The page shows it in its own way. */
-  readonly code?: 'permission_asked'
+export type Progress = (Step | { readonly key?: undefined; readonly message?: undefined }) & Amount
+
+/** What the backend does now. */
+export interface Step {
+  /** Key of the page's text. */
+  readonly key: `progress.${string}` | `livePresets.${string}`
+  /** The step in Chinese, for callers other than the launcher's page. */
+  readonly message: string
+}
+
+interface Amount {
   /** How much is done, from 0 to 100. */
   readonly percent?: number
   readonly scope?: Scope

@@ -1,5 +1,5 @@
 import { errorText, type Refused } from '../shared/results.ts'
-import { chineseAndEnglish, type Text } from '../shared/text.ts'
+import { chineseAndEnglish, reasonIn, type Text, textMembers } from '../shared/text.ts'
 import { diskTextOf } from './disk-errors.ts'
 import { writeLog } from './output.ts'
 
@@ -35,12 +35,10 @@ export function failureWithCode(code: string, text: FailureText, members: Member
  */
 export function failed(text: FailureText | string, members: Members = {}): Failure {
   if (typeof text === 'string') return { success: false, error: text, ...members }
-  const { en, ja, reason } = text
+  const { reason } = text
   return {
     success: false,
-    error: chineseAndEnglish(text),
-    error_en: en,
-    error_ja: ja,
+    ...textMembers('error', { ...text, zh: chineseAndEnglish(text) }),
     ...(reason ? { reason } : {}),
     ...members,
   }
@@ -72,8 +70,7 @@ export function stackOf(error: unknown): string {
 
 /** Returns the reason of an error in each language, to be put into a longer sentence. */
 export function reasonTextOf(error: unknown): Text {
-  const { error: both = '', error_en: en = both, error_ja: ja = en } = anyFailureOf(error)
-  return { zh: both.replace(` (${en})`, ''), en, ja }
+  return reasonIn(anyFailureOf(error))
 }
 
 /** Throws an error of the disk again, with a text for the user. Other errors are thrown unchanged. */

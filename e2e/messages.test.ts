@@ -15,7 +15,7 @@ interface Screen {
   readonly shows: string
 }
 
-const pageOf = (name: string, shows: string): Screen => ({ name, clicks: [`[data-page="${name}"]`], shows })
+const screenOfPage = (name: string, shows: string): Screen => ({ name, clicks: [`[data-page="${name}"]`], shows })
 const tabOf = (name: string): Screen => ({
   name: `tab ${name}`,
   clicks: [`[data-cp-tab="${name}"]`],
@@ -29,12 +29,12 @@ const tabs = ['expressions', 'models', 'modelStyles', 'items', 'postfx', 'backgr
 
 const screens: Readonly<Record<'global' | 'cn', readonly Screen[]>> = {
   global: [
-    pageOf('models', '.model-card'),
-    pageOf('tutorial', '#page-tutorial .btn'),
-    pageOf('global-shop', 'lazy-webview'),
-    pageOf('settings', '.setting-row'),
+    screenOfPage('models', '.model-card'),
+    screenOfPage('tutorial', '#page-tutorial .btn'),
+    screenOfPage('global-shop', 'lazy-webview'),
+    screenOfPage('settings', '.setting-row'),
     // The first presets have been downloaded by now
-    pageOf('live-presets', cover),
+    screenOfPage('live-presets', cover),
     { name: 'preset', clicks: [cover], shows: '.live-preset-detail' },
     { name: 'picture alone', clicks: [cover, 'button.live-preset-detail-media'], shows: '.live-preset-viewer' },
     { name: 'panel', open: 'controlPanelPage.enterControlPanel()', shows: '.cp-model .badge-live' },
@@ -42,12 +42,12 @@ const screens: Readonly<Record<'global' | 'cn', readonly Screen[]>> = {
     { name: 'long wait', open: `showLoading('Packing files... 42%', hideLoading)`, shows: '.loading-overlay .btn' },
   ],
   cn: [
-    pageOf('models', '.model-card'),
-    pageOf('store', '[data-product-id]'),
+    screenOfPage('models', '.model-card'),
+    screenOfPage('store', '[data-product-id]'),
     { name: 'order', open: 'shopPage.showPurchaseModal(shopPage.products[0])', shows: '#order-form' },
-    pageOf('artwork', 'lazy-webview'),
-    pageOf('free-models', '#free-model-list .btn-launch'),
-    pageOf('douyin', '#btn-apply-auth'),
+    screenOfPage('artwork', 'lazy-webview'),
+    screenOfPage('free-models', '#free-model-list .btn-launch'),
+    screenOfPage('douyin', '#btn-apply-auth'),
     { name: 'letter', clicks: ['#btn-apply-auth'], shows: '#dialog-field-order_id' },
     { name: 'guide', clicks: ['#btn-apply-auth', guide], shows: '#douyin-uid-tutorial-image' },
     {

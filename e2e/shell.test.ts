@@ -289,15 +289,19 @@ describe('the global edition', () => {
         document.querySelector('.toast').textContent
       ]`)
     await launcher.evaluate(`modelsPage.showProgress('启动完成！', 100)`)
-    await launcher.evaluate(`showSuccess('光效正在处理中，请稍候')`)
+    await launcher.evaluate(`showSuccess('未找到结果')`)
     const english = await read()
     await launcher.evaluate(`i18n.setLanguage('ja-JP')`)
     const japanese = await read()
     await launcher.evaluate(`(document.querySelector('.toast').click(), modelsPage.hideProgress())`)
     await launcher.evaluate(`i18n.setLanguage('en-US')`)
     expect([english, japanese]).toEqual([
-      ['Launching Model', 'Launch complete!', 'The color overlay is still changing; please wait'],
-      ['モデルを起動中', '起動が完了しました！', 'カラーオーバーレイを切り替え中です。お待ちください'],
+      ['Launching Model', 'Launch complete!', "The launcher's background program gave no answer. Please try again"],
+      [
+        'モデルを起動中',
+        '起動が完了しました！',
+        'ランチャーのバックグラウンドプログラムから応答がありませんでした。もう一度お試しください',
+      ],
     ])
   })
 

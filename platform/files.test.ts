@@ -15,7 +15,7 @@ test.each(['Mochi.dat', '糯米兔 · 夏.png', '.hidden', '..a', 'console.txt',
 test.each([
   ...['', '.', '..', '../a', 'a/b', 'a\\b', '/a', 'C:a', 'C:\\a', 'a:stream', 'a\0b', 'a\nb'],
   ...['a.', 'a ', 'a*', 'con', 'NUL.txt', 'com1.png', 'LPT².txt', 'aux .txt', 'a'.repeat(256), null, 7],
-])('refuses %j', name => expect(insideFolder(folder, name)).toBeNull())
+])('the name %j is refused as a file name', name => expect(insideFolder(folder, name)).toBeNull())
 
 test.each<[string, boolean]>([
   ['a', true],
@@ -24,11 +24,11 @@ test.each<[string, boolean]>([
   ['a/../..', false],
   ['../models2', false],
   [path.parse(folder).root, false],
-])('knows whether %j lies inside', (way, expected) =>
+])('the path %j is recognised as inside or outside a folder', (way, expected) =>
   expect(isInside(folder, path.resolve(folder, way))).toBe(expected),
 )
 
-test('a file that a guard of the computer holds for a while is renamed all the same', async () => {
+test('a file that an antivirus program holds for a moment is still renamed', async () => {
   const release = Date.now() + 2000
   vi.mocked(rename).mockImplementation(async () => {
     if (Date.now() < release) throw Object.assign(new Error('Held'), { code: 'EPERM' })

@@ -50,7 +50,7 @@ const headers: Readonly<Record<string, (width: number, height: number) => Bytes>
 
 const folder = mkdtempSync(path.join(os.tmpdir(), 'pictures-'))
 
-test.each(Object.entries(headers))('%s: above 64 million pixels it is too large', async (_, header) => {
+test.each(Object.entries(headers))('a picture counts as too large above 64 million pixels: %s', async (_, header) => {
   const file = path.join(folder, 'hat.png')
   const isTooLarge = (width: number, height: number) => {
     writeFileSync(file, bytes(...header(width, height)))
@@ -61,8 +61,11 @@ test.each(Object.entries(headers))('%s: above 64 million pixels it is too large'
   expect(await isTooLarge(8000, 8001)).toBe(true)
 })
 
-test.each(['', 'GIF8', '\xff\xd8\xff\xe0', 'no picture at all'])('%j is damaged or no picture', async content => {
-  const file = path.join(folder, 'other.png')
-  writeFileSync(file, content, 'latin1')
-  expect(await isTooLargeToShow(file)).toBe(false)
-})
+test.each(['', 'GIF8', '\xff\xd8\xff\xe0', 'no picture at all'])(
+  'a file with %j, which is no picture, does not count as too large',
+  async content => {
+    const file = path.join(folder, 'other.png')
+    writeFileSync(file, content, 'latin1')
+    expect(await isTooLargeToShow(file)).toBe(false)
+  },
+)

@@ -8,7 +8,7 @@ import { joinCommandLine, splitCommandLine } from './windows-processes.ts'
 const home = mkdtempSync(path.join(os.tmpdir(), 'platform-'))
 afterAll(() => rmSync(home, { recursive: true }))
 
-test('a process is known by more than its number', async () => {
+test('a process is ended only if its start time matches, too', async () => {
   const script = path.join(home, 'a program.mjs')
   writeFileSync(script, 'setInterval(() => {}, 1000)')
   const pid = await startDetached(process.execPath, [script], { folder: home, hasWindow: false })
@@ -32,7 +32,7 @@ test.each<[string, string[]]>([
   [String.raw`backend.exe stop --vts "D:\琥珀 x\\" ""`, ['backend.exe', 'stop', '--vts', 'D:\\琥珀 x\\', '']],
   [String.raw`a  "say \"hi\"" b\c`, ['a', 'say "hi"', String.raw`b\c`]],
   [String.raw`"a \\\"b" c\\`, [String.raw`a \"b`, String.raw`c\\`]],
-])('splits the command line %s', (line, items) => {
+])('the command line %s is split into its arguments', (line, items) => {
   expect(splitCommandLine(line)).toEqual(items)
   expect(splitCommandLine(joinCommandLine(items))).toEqual(items)
 })

@@ -13,7 +13,7 @@ test.each([
   ['first:80;second:80', 'https://a.example', 'http://first:80'],
   ['socks=127.0.0.1:1080', 'https://a.example', null],
   ['', 'https://a.example', null],
-])('of the proxies %s, %s takes %s', (list, address, proxy) => {
+])('with the proxies "%s", a request to %s goes through %s', (list, address, proxy) => {
   expect(proxyIn(list, address)).toBe(proxy)
 })
 
@@ -24,7 +24,7 @@ test.each([
   ['other.example', 'https://other.example:443', true],
   ['192.168.7.1', '10.*;192.168.*', true],
   ['shop.example', '', false],
-])('%s among the exceptions %s: %s', (host, list, is) => {
+])('the host %s is among the exceptions "%s": %s', (host, list, is) => {
   expect(isExcepted(host, list)).toBe(is)
 })
 

@@ -15,7 +15,7 @@ afterAll(() => rmSync(home, { recursive: true }))
 const add = (line: string) =>
   changeSharedFile(file, content => ({ content: `${content ?? ''}${line}\n`, result: content === null }))
 
-test('changes of several processes and of one are all kept', async () => {
+test('a file keeps all changes that several processes make at once', async () => {
   const children = ['a', 'b', 'c', 'd'].map(name =>
     run(
       `for (let i = 0; i < 10; i++) await changeSharedFile(file, text => ({ content: (text ?? '') + '${name}' + i + '\\n' }))`,
@@ -43,7 +43,7 @@ test('a process that is killed during a change leaves no lock behind', async () 
   expect(await waiting).toBe('free')
 })
 
-test('what a program writes meanwhile that knows nothing of claims is not lost', async () => {
+test('a change keeps what a program without locks has written meanwhile', async () => {
   writeFileSync(file, 'before\n')
   let looks = 0
   await changeSharedFile(file, content => {

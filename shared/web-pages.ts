@@ -53,7 +53,7 @@ function withoutLayers(value: unknown, ids: ReadonlySet<unknown>, found: WebPage
       const templates = templatesIn(entry)
       const isGone = isWebPage(entry) || ids.has(recordOf(entry).bindingId) || templates.some(showsOnlyPages)
       const pages = isGone ? [entry, ...templates.flatMap(layersOf)].filter(isWebPage) : []
-      found.push(...pages.map(pageOf))
+      found.push(...pages.map(describeWebPage))
       if (isGone) return []
       return [withoutLayers(entry, templates.length > 0 ? pageIdsIn(templates) : ids, found)]
     })
@@ -63,7 +63,7 @@ function withoutLayers(value: unknown, ids: ReadonlySet<unknown>, found: WebPage
   const address = textOf(value.WebItemURL)
   // A layer that shows a file can still have the address that it showed before
   const WebItemURL = isWebAddress(address) ? '' : withoutParameters(address)
-  if (value.IsWeb === true && WebItemURL !== address) found.push(pageOf(value))
+  if (value.IsWeb === true && WebItemURL !== address) found.push(describeWebPage(value))
   return { ...Object.fromEntries(members), ...(address && { WebItemURL }) }
 }
 
@@ -105,7 +105,7 @@ function pageIdsIn(templates: readonly UnknownRecord[]): ReadonlySet<unknown> {
   return new Set(ids.filter(Boolean))
 }
 
-function pageOf(layer: unknown): WebPage {
+function describeWebPage(layer: unknown): WebPage {
   const { ItemName, WebItemURL } = recordOf(layer)
   const [name, address] = [textOf(ItemName).trim(), textOf(WebItemURL).trim()]
   const isLocal = !isWebAddress(address)

@@ -1,4 +1,3 @@
-import type { Progress } from '../../backend/command.ts'
 import type { CommandName } from '../../backend/commands/index.ts'
 import type { WebViewEvent } from './web-views.ts'
 
@@ -36,7 +35,8 @@ export interface ExclusiveCommand {
 export interface ProgressMessage {
   readonly type: 'progress'
   readonly message?: string
-  readonly code?: Progress['code']
+  /** Key of the page's text for `message`. Other backend programs send none. */
+  readonly key?: string
   readonly percent?: number
   readonly scope?: string
   readonly downloaded?: number

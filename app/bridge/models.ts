@@ -95,7 +95,7 @@ export const modelRequests = {
     [vtsRoot: string, globalEdition: boolean, useSteam: boolean, useSlowMode: boolean, restartsVts?: boolean],
     StartedRuntime
   >(),
-  checkSlowModeStatus: positional<[], SlowModeStatus>(),
+  checkSlowModeStatus: { ...positional<[], SlowModeStatus>(), fallback: { enabled: false, active_models: [] } },
   stopModel: positional<[vtsRoot: string, globalEdition: boolean], RuntimeStopResult>(),
   resetAll: positional<[vtsRoot: string, cleanVtubeHotkeys: boolean, globalEdition: boolean], ResetModels>(),
   restorePreviousModels: positional<[vtsRoot: string, globalEdition: boolean], RestoredModels>(),

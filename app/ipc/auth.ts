@@ -2,6 +2,7 @@ import type { CommandName } from '../../backend/commands/index.ts'
 import { statIfThere } from '../../platform/file-lookup.ts'
 import type { LettersRead, StreamerCheck, StreamerContext } from '../../shared/letters.ts'
 import { type Answer, errorText, type Result } from '../../shared/results.ts'
+import { type Text, textMembers } from '../../shared/text.ts'
 import { registerHandlers } from '../bridge/host.ts'
 import { letterRequests } from '../bridge/letters.ts'
 import { saveLetter } from '../lib/letter-folder.ts'
@@ -72,10 +73,21 @@ async function verifyStreamer(streamerId: string, context?: StreamerContext): Pr
 async function openFolder(folder: string): Promise<Answer> {
   try {
     const found = await statIfThere(folder)
-    if (!found?.isDirectory()) return { success: false, error: `文件夹不存在: ${folder}` }
+    if (!found?.isDirectory()) return { success: false, ...textMembers('error', notFound(folder)) }
     await state.shell?.openPath(folder)
     return { success: true }
   } catch {
-    return { success: false, error: `无法打开此文件夹: ${folder}` }
+    return { success: false, ...textMembers('error', notOpened(folder)) }
   }
 }
+
+const notFound = (folder: string): Text => ({
+  zh: `文件夹不存在: ${folder}`,
+  en: `This folder doesn't exist: ${folder}`,
+  ja: `フォルダーが存在しません: ${folder}`,
+})
+const notOpened = (folder: string): Text => ({
+  zh: `无法打开此文件夹: ${folder}`,
+  en: `This folder can't be opened: ${folder}`,
+  ja: `フォルダーを開けません: ${folder}`,
+})

@@ -34,7 +34,7 @@ async function ask(name: Operation, ...args: readonly unknown[]): Promise<Unknow
   return JSON.parse(await reply).answer
 }
 
-test('how long each request may take', async () => {
+test('each request to VTube Studio has its own time limit', async () => {
   const budgets: Partial<Record<Operation, number>> = {
     cpGetCurrentModel: 5000,
     cpGetHotkeys: 12_000,
@@ -87,7 +87,7 @@ test('how long each request may take', async () => {
   expect(requests.map(({ budget }) => budget)).toEqual([8000, 1000, 1000])
 })
 
-test('a failed load is tried again, and then the model on stage decides', async () => {
+test('a model that failed to load is tried again, and then VTube Studio is asked which model it shows', async () => {
   answer = () => ({ success: false, error: 'busy' })
   expect(await ask('cpLoadModel', 'm1')).toMatchObject({ success: false, error: 'busy' })
   expect(requests).toEqual([
@@ -99,7 +99,7 @@ test('a failed load is tried again, and then the model on stage decides', async 
   ])
 })
 
-test('a failure of the live bridge says why, and keeps what else was said', async () => {
+test('a failed live request answers with its reason and the whole reply', async () => {
   const texts = { error: '断开', error_en: 'Lost', error_ja: '切断' }
   const said = { success: false, ...texts, reason: 'connection', code: 'BRIDGE_CLOSED' }
   answer = () => said
@@ -123,8 +123,11 @@ test.each([
   ['m1', 'm1', { success: true, recovered: true, modelID: 'm1', model: { modelID: 'm1' }, previousError: 'late' }],
   ['m1', 'm2', { success: false, error: 'late' }],
   ['', '', { success: false, error: 'late' }],
-])('a load of "%s" that failed while "%s" is on stage', async (wanted, modelID, expected) => {
-  answer = name =>
-    name === 'get_current_model' ? { success: true, model: { modelID } } : { success: false, error: 'late' }
-  expect(await ask('cpLoadModel', wanted)).toMatchObject(expected)
-})
+])(
+  'a failed load of the model "%s" counts only if VTube Studio shows it; here it shows "%s"',
+  async (wanted, modelID, expected) => {
+    answer = name =>
+      name === 'get_current_model' ? { success: true, model: { modelID } } : { success: false, error: 'late' }
+    expect(await ask('cpLoadModel', wanted)).toMatchObject(expected)
+  },
+)

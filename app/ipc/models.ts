@@ -3,6 +3,7 @@ import { existsIfReadable, lstatIfReadable } from '../../platform/file-lookup.ts
 import { SingleFlight } from '../../shared/async/single-flight.ts'
 import { textOf, type UnknownRecord } from '../../shared/records.ts'
 import { type AnyAnswer, failure } from '../../shared/results.ts'
+import { reasonIn, textMembers } from '../../shared/text.ts'
 import { registerHandlers } from '../bridge/host.ts'
 import { type ModelCatalogEntry, modelRequests } from '../bridge/models.ts'
 import { type Switches, switches } from '../lib/backend-process.ts'
@@ -27,9 +28,11 @@ const callUnlessUpdating: typeof callPython = async (...call) => (state.isUpdati
 const beingUpdated = {
   success: false,
   code: 'LAUNCHER_UPDATING',
-  error: '启动器正在更新',
-  error_en: 'The launcher is being updated',
-  error_ja: 'ランチャーを更新しています',
+  ...textMembers('error', {
+    zh: '启动器正在更新',
+    en: 'The launcher is being updated',
+    ja: 'ランチャーを更新しています',
+  }),
 }
 
 export function register(): void {
@@ -119,10 +122,7 @@ async function scanModelCatalog(vtsRoot: string, globalEdition: boolean): Promis
   const list = Array.isArray(result) ? result : result.data
   if (result.success !== false) return Array.isArray(list) ? withImageAddresses(list) : []
   log().error('[scan-catalog]', result.error)
-  const both = textOf(result.error)
-  const en = textOf(result.error_en) || both
-  const reason = { zh: both.replace(` (${en})`, ''), en, ja: textOf(result.error_ja) || en }
-  throw new Error(reason[pageLanguage(globalEdition)])
+  throw new Error(reasonIn(result)[pageLanguage(globalEdition)])
 }
 
 /** Runs an action that can create or change the runtime. */

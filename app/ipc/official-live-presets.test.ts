@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { startFolderFor, storeFolderIn } from '../lib/preset-store-folder.ts'
 import { remotePackageDownloadFlightKey, remoteSyncFlightKey } from './official-live-presets.ts'
 
-test('a folder that has been a store is one again, any other gets one inside', () => {
+test('live presets go straight into a folder that held them before, and into a new folder inside any other', () => {
   const inData = (...parts: string[]) => path.resolve('data', ...parts)
   expect(storeFolderIn('data')).toBe(inData('TavrinLivePresets'))
   expect(storeFolderIn('data/tavrinLIVEpresets')).toBe(inData('tavrinLIVEpresets'))
@@ -16,13 +16,13 @@ test.each([
   ['/build/win-unpacked/x', true, '/build/win-unpacked/launcher.exe', true, '/build/win-unpacked'],
   ['', false, '/apps/launcher/launcher.exe', true, '/apps/launcher'],
 ])(
-  'a store at "%s" (test build: %s) of %s opens the dialog well',
+  'the dialog for the live-preset folder "%s" (test build: %s) of %s begins in a useful folder',
   (storageRoot, developmentBuildPath, program, packed, start) => {
     expect(startFolderFor({ storageRoot, developmentBuildPath }, program, packed)).toBe(start)
   },
 )
 
-test('requests for the same package are one download, whatever its members are called', () => {
+test('requests for the same package share one download, whatever its members are called', () => {
   const key = remotePackageDownloadFlightKey
   const offer = { packageId: 'tea', version: '1', sha256: 'ABC', downloadUrl: 'https://a/tea.zip' }
   const same = { package_id: ' tea ', version: 1, hash: 'abc', url: 'https://a/tea.zip' }

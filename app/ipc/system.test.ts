@@ -39,7 +39,7 @@ test.each([
   ['nothing', undefined, {}, 'INVALID_VIRTUAL_DRIVE'],
   ['an active runtime', 'x', { success: true, active: true }, 'VIRTUAL_DRIVE_RUNTIME_ACTIVE'],
   ['no status', 'x', { success: false, error: 'busy' }, 'VIRTUAL_DRIVE_STATUS_UNAVAILABLE'],
-])('the drive letter stays: %s', async (_, letter, status, code) => {
+])('a new drive letter is refused because of %s', async (_, letter, status, code) => {
   script.answer({ 'runtime-mount-status': { lines: [status] } })
   expect(await ask('setVirtualDrive', letter)).toMatchObject({ success: false, code })
   expect(shared.state.launcherSettings.virtualDrive).toBe('O')
@@ -78,7 +78,7 @@ test('the drive letter stays while a launch is under way that has read it alread
   expect(await ask('setVirtualDrive', 'X')).toEqual({ success: true, mount: 'X' })
 })
 
-test('Windows startup: arguments, and the folder that is missing', async () => {
+test('the model starts with Windows as the settings say, but not without a VTube Studio folder', async () => {
   Object.assign(shared.state, { currentVtsRoot: null })
   expect(await ask('setRuntimeAutostart', { enabled: true })).toMatchObject({
     success: false,
@@ -132,7 +132,7 @@ test.each([
   ['ftp://host/file', 'Unsupported external URL: ftp:'],
   ['file:///etc/passwd', 'Unsupported external URL: file:'],
   ['no address', 'Invalid URL'],
-])('%s is not opened', async (address, error) => {
+])('the address %s is not opened', async (address, error) => {
   expect(await ask('openExternal', address)).toEqual({ success: false, error })
 })
 
@@ -146,8 +146,7 @@ test('an allowed address reaches the system in its normal form', async () => {
 test('the error for a link that no program can open leaves out the address, which may be a payment link', async () => {
   const openExternal = async (address: string) => Promise.reject(new Error(`No program could open ${address}`))
   shared.state.shell = { openExternal } as never
-  expect(await ask('openExternal', 'https://pay.example/SECRET')).toEqual({
-    success: false,
-    error: '没有可以打开此链接的程序',
-  })
+  const answer = await ask('openExternal', 'https://pay.example/SECRET')
+  expect(answer).toMatchObject({ success: false, error: '没有可以打开此链接的程序' })
+  expect(JSON.stringify(answer)).not.toContain('pay.example')
 })

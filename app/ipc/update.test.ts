@@ -110,25 +110,31 @@ async function ask(name: string, ...args: readonly unknown[]): Promise<UpdateDow
   return JSON.parse(await answerRequest(JSON.stringify({ id: 1, name, args }))).answer
 }
 
-test('the second source serves when the first fails, and the installer starts', async () => {
+test('an update comes from the second source when the first fails, and its installer starts', async () => {
   const result = await ask('downloadUpdate', [address('missing.exe'), address('ours.exe')], 'https://releases.example/')
   expect(result).toMatchObject({ success: true })
   expect(opened).toEqual([installer])
   expect(state.isUpdating).toBe(true)
 })
 
-test.each(['earlier.exe', 'other-edition.exe'])('%s is ours and not what was announced', async name => {
-  const page = 'https://releases.example/'
-  const sources = [address(name), address('ours.exe')]
-  expect(await ask('downloadUpdate', sources, page, true, '2.6')).toMatchObject({ success: true })
-  expect(opened).toEqual([installer])
-  const alone = await ask('downloadUpdate', sources.slice(0, 1), page, true, '2.6')
-  expect(alone).toMatchObject({ openedReleasePage: true, error: expect.stringMatching(/^下载到的是 .*不是所需的版本/) })
-  expect(opened).toEqual([installer, page])
-})
+test.each(['earlier.exe', 'other-edition.exe'])(
+  '%s, our own installer of another version or edition, gives way to the next source',
+  async name => {
+    const page = 'https://releases.example/'
+    const sources = [address(name), address('ours.exe')]
+    expect(await ask('downloadUpdate', sources, page, true, '2.6')).toMatchObject({ success: true })
+    expect(opened).toEqual([installer])
+    const alone = await ask('downloadUpdate', sources.slice(0, 1), page, true, '2.6')
+    expect(alone).toMatchObject({
+      openedReleasePage: true,
+      error: expect.stringMatching(/^下载到的是 .*不是所需的版本/),
+    })
+    expect(opened).toEqual([installer, page])
+  },
+)
 
 test.each(['unsigned.exe', 'theirs.exe', 'posing.exe', 'changed.exe', 'page.exe', 'missing.exe'])(
-  '%s never starts, and the way by hand opens',
+  '%s never starts as an update, and the page for a download by hand opens',
   async name => {
     const result = await ask('downloadUpdate', address(name), 'https://releases.example/')
     expect(result).toMatchObject({ success: false, openedReleasePage: true })
@@ -137,7 +143,7 @@ test.each(['unsigned.exe', 'theirs.exe', 'posing.exe', 'changed.exe', 'page.exe'
   },
 )
 
-test('an installer that does not start is no failed download', async () => {
+test('an installer that Windows cannot start is deleted, and the user reads that it did not start', async () => {
   const refuse = async () => Promise.reject(new Error('Windows cannot open it (code 5)'))
   vi.spyOn(state.shell as Shell, 'openPath').mockImplementation(refuse)
   onTestFinished(() => void vi.restoreAllMocks())
@@ -153,19 +159,19 @@ test.each([
   ['closed for a runtime, which may hold changes', { success: true, launcher_runtime_evidence: true }, undefined],
   ['closed when nobody knows', { success: false, error: 'timeout' }, undefined],
   ['left open without a runtime', { success: true, launcher_runtime_evidence: false }, true],
-])('VTube Studio is %s', async (_case, answer, skip_vts) => {
+])('before an update, VTube Studio is %s', async (_case, answer, skip_vts) => {
   status.answer = answer
   expect(await ask('downloadUpdate', address('ours.exe'), '')).toMatchObject({ success: true })
   expect(stop.args.skip_vts).toBe(skip_vts)
 })
 
-test('a runtime that may hold unsaved changes keeps every installer from starting', async () => {
+test('no installer starts while the runtime may hold unsaved changes', async () => {
   stop.answer = { success: true, runtimeWasActive: true, cacheCommitted: false, vfsUnmounted: true, error: 'not saved' }
   expect(await ask('downloadUpdate', address('ours.exe'), '')).toEqual({ success: false, error: 'not saved' })
   expect([opened, await isThere(), state.isUpdating]).toEqual([[], false, false])
 })
 
-test('older settings are used only after the user has been told', async () => {
+test('an update that would bring back older model settings waits for the user', async () => {
   const fallbackCache = { state: 'verified', newestSavedAt: '2025-05-14T20:42:00Z' }
   stop.answer = { success: true, runtimeRecovered: true, vfsUnmounted: true, fallbackCache }
   const result = await ask('downloadUpdate', address('ours.exe'), '')
@@ -177,7 +183,7 @@ test('older settings are used only after the user has been told', async () => {
   expect(opened).toEqual([installer])
 })
 
-test('a slow source gives way to the next one when the user says so', async () => {
+test('a slow download moves on to the next source when the user says so', async () => {
   const titles: string[] = []
   const showMessage = async ({ title }: MessageBox) => titles.push(title)
   Object.assign(state.shell ?? {}, { dialogs: { showMessage } })
@@ -194,14 +200,14 @@ test('a slow source gives way to the next one when the user says so', async () =
 test.each([
   ['before the download', [0]],
   ['while an installer of unknown length arrives', [2 ** 40, 2 ** 40, 0]],
-])('a disk without room %s ends it, and no other source is tried', async (_when, free) => {
+])('an update ends when the disk has no room %s, and no other source is tried', async (_when, free) => {
   disk.free = free
   const result = await ask('downloadUpdate', [address('endless.exe'), address('ours.exe')], 'https://releases.example/')
   expect(result).toMatchObject({ success: false, insufficientDiskSpace: true })
   expect([opened, await isThere(), state.isUpdating]).toEqual([[], false, false])
 })
 
-test('a download that the user stops leaves nothing behind, and no page opens', async () => {
+test('an update that the user stops leaves no file behind, and opens no page', async () => {
   const result = ask('downloadUpdate', [address('endless.exe'), address('ours.exe')], 'https://releases.example/')
   await vi.waitUntil(isThere, 15_000)
   await ask('stopUpdateDownload')
@@ -209,7 +215,7 @@ test('a download that the user stops leaves nothing behind, and no page opens', 
   expect([opened, await isThere(), state.isUpdating]).toEqual([[], false, false])
 })
 
-test('two requests at once are one download', async () => {
+test('two requests for an update at once lead to one download', async () => {
   const results = await Promise.all([1, 2].map(() => ask('downloadUpdate', address('ours.exe'), '')))
   expect(results.map(result => result.success)).toEqual([true, true])
   expect(opened).toEqual([installer])

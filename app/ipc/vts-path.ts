@@ -1,3 +1,4 @@
+import type { MessageBox } from '../../platform/shell/types.ts'
 import { mayBeVtsFolder, searchVts } from '../../platform/vts-search.ts'
 import { SingleFlight } from '../../shared/async/single-flight.ts'
 import { errorText } from '../../shared/results.ts'
@@ -28,7 +29,7 @@ export function register(): void {
 }
 
 type Texts = ReturnType<typeof vtsFolderTexts>
-type Box = Texts['notFound']
+type Box = Pick<MessageBox, 'title' | 'buttons'>
 
 async function validateAndFix(current: string, texts: Texts): Promise<VtsPathValidation> {
   if (isValidVtsPath(current)) return { valid: true, path: current }
@@ -37,8 +38,9 @@ async function validateAndFix(current: string, texts: Texts): Promise<VtsPathVal
   state.logger?.info('[validate-vts] 自动查找结果:', found?.folder ?? '', found?.method ?? '')
 
   if (found) {
-    if (await isAccepted(texts.found, texts.foundLines(current, found.folder))) return acceptFolder(found.folder)
-  } else if (!(await isAccepted(texts.notFound, texts.notFoundLines(current)))) {
+    if (await isAccepted('question', texts.found, texts.foundLines(current, found.folder)))
+      return acceptFolder(found.folder)
+  } else if (!(await isAccepted('warning', texts.notFound, texts.notFoundLines(current)))) {
     return cancelled
   }
   return chooseManually(texts)
@@ -50,7 +52,7 @@ async function chooseManually(texts: Texts): Promise<VtsPathValidation> {
     if (!chosen) return cancelled
     const folder = isValidVtsPath(chosen) ? chosen : await findVtsInSubdirs(chosen)
     if (folder) return acceptFolder(folder)
-    if (!(await isAccepted(texts.invalid, texts.invalidLines(chosen)))) return cancelled
+    if (!(await isAccepted('warning', texts.invalid, texts.invalidLines(chosen)))) return cancelled
   }
   return cancelled
 }
@@ -65,15 +67,15 @@ function acceptFolder(folder: string): VtsPathValidation {
 
 async function selectFolder(texts: Texts): Promise<string | null> {
   const running = await detectRunningVts()
-  if (running && (await isAccepted(texts.running, texts.runningLines(running)))) return running
+  if (running && (await isAccepted('question', texts.running, texts.runningLines(running)))) return running
   const chosen = await chooseFolder(texts.selectTitle)
   if (!chosen || isValidVtsPath(chosen)) return chosen
   return (await findVtsInSubdirs(chosen)) ?? chosen
 }
 
 /** Shows a message box. True when the user presses its first button; closing the box counts as the second. */
-async function isAccepted(box: Box, lines: readonly string[]): Promise<boolean> {
-  const answer = await state.shell?.dialogs.showMessage({ ...box, message: lines.join('\n'), cancel: 1 })
+async function isAccepted(kind: MessageBox['kind'], box: Box, lines: readonly string[]): Promise<boolean> {
+  const answer = await state.shell?.dialogs.showMessage({ kind, ...box, message: lines.join('\n'), cancel: 1 })
   return answer === 0
 }
 

@@ -67,13 +67,13 @@ test.each<[string, unknown[], string]>([
   ['getUserInfo', ['/other'], 'get-user-info|--vts|/other'],
   ['freeModelList', [], 'free-list'],
   ['freeModelDownload', [{ campaignId: 3 }], 'free-download|--vts|/vts|--campaign_id|3'],
-])('%s %j', async (request, given, expected) => {
+])('the request %s with %j starts its backend command', async (request, given, expected) => {
   expect(await ask(request, ...given)).toMatchObject({ answer: { success: true } })
   const { command, items } = script.starts.findLast(({ event }) => event === 'start') ?? {}
   expect([command, ...(items ?? [])].join('|')).toBe(expected)
 })
 
-test('without a VTube Studio folder the commands run without one', async () => {
+test('commands of the web services also run while no VTube Studio folder is known', async () => {
   Object.assign(shared.state, { currentVtsRoot: null })
   await ask('shopGetProducts')
   expect(script.starts.findLast(({ event }) => event === 'start')?.items).toEqual([])
@@ -88,7 +88,7 @@ test.each<[string, unknown[], object]>([
   ['freeModelList', [], { answer: { success: false, error: 'broken', campaigns: [] } }],
   ['getAuthRecordsByOrder', ['A1'], { answer: [] }],
   ['verifyDouyinStreamerId', ['1'], { answer: { blocking: false, code: 'PROVIDER_ERROR', message: 'broken' } }],
-])('%s when the backend breaks', async (request, given, expected) => {
+])('the page gets the agreed answer to %s when the backend breaks', async (request, given, expected) => {
   const broken = { lines: [], errors: 'broken', exitCode: 1 }
   const commands = ['account-me', 'shop-list', 'shop-purchases', 'shop-check-payment', 'shop-init-payment', 'free-list']
   const all = [...commands, 'get-auth-records', 'verify-douyin-streamer-id']
@@ -101,7 +101,7 @@ test.each([
   ['a file, which the system would run', 'package.json', false],
   ['what is not there', 'missing', false],
   ['a folder that nothing opens', 'app', false],
-])('"open folder" with %s', async (_case, place, success) => {
+])('"open folder" opens folders alone: %s', async (_case, place, success) => {
   const opened: string[] = []
   const openPath = async (folder: string) => {
     if (folder === 'app') throw new Error('No program could open it')

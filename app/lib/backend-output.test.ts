@@ -6,7 +6,7 @@ import { OutputThrottle } from './output-throttle.ts'
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-test('a line without an end takes no memory, and the result behind it is found', () => {
+test('an endless line of backend output is dropped, and the result after it is found', () => {
   const heard: ProgressMessage[] = []
   const output = new CommandOutput(progress => heard.push(progress))
   const part = Buffer.alloc(4 * 1024 * 1024, '{"type":"progress"}')
@@ -18,7 +18,7 @@ test('a line without an end takes no memory, and the result behind it is found',
   expect(extractResult(output.text)).toEqual({ success: true })
 })
 
-test('of a flood the first ones and then only the newest get through', () => {
+test('the page gets the first 100 of thousands of progress messages, and then only the newest', () => {
   const passed: number[] = []
   const gate = new OutputThrottle<number>(item => passed.push(item))
   for (let item = 0; item < 5000; item += 1) gate.add(item)
@@ -47,11 +47,11 @@ test.each<[string, unknown, unknown]>([
   ['a list', { ...envelope, data: [1] }, { ...envelope, data: [1] }],
   ['no data', { success: false, error: 'e' }, { success: false, error: 'e' }],
   ['a bare list', [1], [1]],
-])('%s', (_case, result, expected) => {
+])('a backend answer with %s is unwrapped', (_case, result, expected) => {
   expect(unwrapped(result, ['error'])).toMatchObject(expected as object)
 })
 
-test('a message inside is a reason only where the caller says so', () => {
+test('the `message` of a failed answer counts as its reason only where the caller says so', () => {
   const result = { success: true, error: 'outer', data: { success: false, message: 'inner' } }
   expect(unwrapped(result, ['error'])).toMatchObject({ success: false, error: 'outer' })
   expect(unwrapped(result, ['error', 'message'])).toMatchObject({ success: false, error: 'inner' })

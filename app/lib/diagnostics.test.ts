@@ -37,7 +37,7 @@ test.each([
   [null, 'C.UTF-8', '启动失败 / Startup Failed', '启动器无法正常启动'],
   [null, 'ja', '起動に失敗しました', '- バックエンドプログラムが見つかりません: /b.ts'],
   [undefined, 'de-DE', 'Startup Failed', '- The backend program is missing: /b.ts'],
-])('a user of %s on a system in %s reads one language', async (chosen, system, title, part) => {
+])('a user of %s on a system in %s reads a startup error in one language', async (chosen, system, title, part) => {
   const { languageOf } = await import('./page-language.ts')
   const { startupErrorBox } = await import('./startup-error.ts')
   const diagnostics = { windowsVersion: '11', backendExists: false, issues: ['后端程序文件不存在: /b.ts', 'EACCES'] }
@@ -46,7 +46,7 @@ test.each([
   expect(box.message).toContain(part)
 })
 
-test('what its user can do something about is told in the language of the box', async () => {
+test('a startup error names problems with the lock and the browser in the user’s language', async () => {
   const { lockProblems } = await import('../../platform/shell/instance-lock.ts')
   const { browserProblems } = await import('../../platform/shell/find-browser.ts')
   const { startupErrorBox } = await import('./startup-error.ts')
@@ -56,7 +56,7 @@ test('what its user can do something about is told in the language of the box', 
   expect(message).toContain('- ブラウザーがランチャーの操作を受け付けません')
 })
 
-test('where the data folder cannot be written, the box names it, and nothing that follows from it', async () => {
+test('a crash message names a data folder that cannot be written, and not what follows from it', async () => {
   const file = path.join(home, 'no folder')
   writeFileSync(file, '')
   vi.stubEnv('LAUNCHER_USER_DATA', path.join(file, 'data'))
@@ -68,7 +68,7 @@ test('where the data folder cannot be written, the box names it, and nothing tha
   vi.unstubAllEnvs()
 })
 
-test('a crash while quitting is written down but shows nothing', async () => {
+test('a crash while the launcher quits is logged but shows no message', async () => {
   const { reportCrash } = await import('./diagnostics.ts')
   const { state } = await import('./shared.ts')
   state.isQuitting = true

@@ -28,7 +28,7 @@ test('a letter that can only be saved in part leaves nothing, and the reason is 
   expect(readdirSync(path.join(home, 'Desktop'))).toEqual([])
 })
 
-test('as many pictures are told as lie in the folder', async () => {
+test('the user is told how many pictures of a letter were saved, without those that are lost', async () => {
   const program = `data:image/png;base64,${Buffer.from('MZ\x90').toString('base64')}`
   const lost = ['', 'https://letters.example/1.png', 'data:image/png;base64,', program].map(given => ({
     filename: 'lost.png',
@@ -40,7 +40,7 @@ test('as many pictures are told as lie in the folder', async () => {
   expect(await saveLetter([...pictures, ...lost], '琥珀')).toMatchObject({ success: true, savedCount: 2 })
 })
 
-test('a picture is called a picture, whatever the service calls it', async () => {
+test('each picture of a letter is saved with the extension of a picture, whatever the service calls it', async () => {
   const photo = `data:image/png;base64,${Buffer.from([0xff, 0xd8, 0xff, 0xe0]).toString('base64')}`
   const given = {
     '..': data,

@@ -23,7 +23,7 @@ test.each([
   ['an order', 'backend --user_email SECRET --party_name SECRET --orderId=SECRET --character 宵', '宵'],
   ['a sentence about a mailbox', '该邮箱(SECRET.a+b@stream.example.cn)尚未注册', '尚未注册'],
   ['a text that was cut', '{"ticket": "SECRET and no end', 'ticket'],
-])('%s loses its secret and nothing else', (_, text, kept) => {
+])('the log masks the secret in %s, and nothing else', (_, text, kept) => {
   expect(maskText(text)).not.toContain('SECRET')
   expect(maskText(text)).toContain(kept)
 })
@@ -44,7 +44,7 @@ test('nothing that an account command is given or answers is logged', () => {
   expect(maskOutput('shop-list', '{"products": []}')).toBe('{"products": []}')
 })
 
-test('a long text without an end is masked in no time', () => {
+test('a long text is masked within a second', () => {
   const started = performance.now()
   maskText('token'.repeat(60_000))
   expect(performance.now() - started).toBeLessThan(1000)

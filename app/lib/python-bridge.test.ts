@@ -47,7 +47,7 @@ test('arguments reach the command line in order and form', async () => {
   ])
 })
 
-test('progress reaches the page in order, and the result is the last line that is none', async () => {
+test('progress reaches the page in order, and the last other line is the result', async () => {
   const result = { success: true, vts_root: '/直播' }
   script.answer({ detect: { lines: [progress(10), progress(50), result, progress(100)] } })
   expect(await bridge.callPython('detect')).toEqual(result)
@@ -71,12 +71,12 @@ test.each([
     { lines: [{ ...envelope, data: inner }] },
     { ...envelope, success: false, error: 'inner reason', data: null },
   ],
-])('%s', async (_, answer, expected) => {
+])('the launcher understands a backend that prints %s', async (_, answer, expected) => {
   script.answer({ detect: answer })
   expect(await bridge.callPython('detect')).toEqual(expected)
 })
 
-test('an exit without result fails with the text of the error stream', async () => {
+test('a command that ends without a result fails with the text of its error stream', async () => {
   script.answer({ detect: { lines: [], errors: 'no such drive', exitCode: 1 } })
   await expect(bridge.callPython('detect')).rejects.toThrow('no such drive')
   expect(events).toEqual([{ event: 'backend-log', data: 'no such drive' }])

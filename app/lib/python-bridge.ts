@@ -66,7 +66,7 @@ async function run({ action, args }: BackendCall, signal: AbortSignal, reasonIn?
   progress.flush()
   const reason = errors.end()
   logEnd(action, exitCode, output.text, reason)
-  const result = resultOf(action, exitCode, output.text, reason)
+  const result = resultAfterExit(action, exitCode, output.text, reason)
   return unwrapped(result, reasonIn) as AnyAnswer
 }
 
@@ -124,7 +124,7 @@ function timeoutSignal(action: string, milliseconds = 0): AbortSignal {
   return limit.signal
 }
 
-function resultOf(action: string, exitCode: number | null, output: string, reason: string): unknown {
+function resultAfterExit(action: string, exitCode: number | null, output: string, reason: string): unknown {
   const result = resultIn(action, output)
   if (result !== undefined) return result
   if (exitCode !== 0) {

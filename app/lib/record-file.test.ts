@@ -38,7 +38,7 @@ function write(text: string): void {
   writeFileSync(file, text)
 }
 
-test('records stand beside each other in the form that other programs read', async () => {
+test('the settings file has all records in the form that other programs read', async () => {
   const records = new RecordFile(file)
   const panel = { schema: 'panel', tabs: { items: { 名: [1, { id: 'a', empty: {}, list: [] }] } }, ui: { off: false } }
   expect(records.replace('panel', panel)).toBe(true)
@@ -54,7 +54,7 @@ test('records stand beside each other in the form that other programs read', asy
   ])
 })
 
-test('changes outlive a process that is killed at once, also in the middle of a line', () => {
+test('changed settings outlive a launcher that is killed at once, even in the middle of a line', () => {
   write('{"settings":{"theme":"dark"}}')
   writeFileSync(`${file}.tmp_77_0a1b2c3d`, 'half of a fi')
   const killed = new RecordFile(file)
@@ -70,7 +70,7 @@ test('changes outlive a process that is killed at once, also in the middle of a 
   expect(new RecordFile(file).records).toEqual({ settings: { theme: 'dark', first: 1, second: 2 }, other: true })
 })
 
-test('what is changed while the file is being written gets there too', async () => {
+test('a setting that changes while the file is being written is stored, too', async () => {
   const records = new RecordFile(file)
   records.replace('settings', {})
   void records.change(set('first', 1))
@@ -84,7 +84,7 @@ test('what is changed while the file is being written gets there too', async () 
   expect(content()).toEqual({ settings: { first: 1, second: 2 }, other: 3 })
 })
 
-test('a disk that takes nothing: the answers say so, and the first that can be written has everything', async () => {
+test('a change fails while the disk refuses it, and is stored with the next one that succeeds', async () => {
   const records = new RecordFile(file)
   records.replace('settings', {})
   mkdirSync(`${file}.changes`)
@@ -94,7 +94,7 @@ test('a disk that takes nothing: the answers say so, and the first that can be w
   expect(content()).toEqual({ settings: { first: 1 } })
 })
 
-test('a file that another program holds: what cannot wait is on disk all the same', async () => {
+test('an urgent change is on disk even while another program holds the settings file', async () => {
   const records = new RecordFile(file)
   records.replace('settings', {})
   const aside = `${file}.aside`
@@ -164,7 +164,7 @@ test('a change is confirmed only when it is on disk', async () => {
   expect(confirmed).toHaveBeenCalledWith({ success: true })
 })
 
-test('a file that cannot be read is no empty file: nothing is stored over it', async () => {
+test('a settings file that cannot be read is not overwritten', async () => {
   mkdirSync(file, { recursive: true })
   const records = new RecordFile(file)
   expect(() => records.records).toThrow()
@@ -182,7 +182,7 @@ test.each([
   ['empty after a power cut', '', 'damaged'],
   ['saved by an editor as "ANSI"', inCodePage('{"settings": {"first": "Café"}}'), 'damaged'],
   ['taken away by another program', null, 'missing'],
-])('a file that is %s comes back whole, and the user hears of it', async (_case, found, reason) => {
+])('a settings file that is %s is restored, and the user hears of it', async (_case, found, reason) => {
   const harm = () => (found === null ? rmSync(file) : writeFileSync(file, found))
   const records = new RecordFile(file)
   for (const name of ['first', 'second', 'third']) {
@@ -202,7 +202,7 @@ test.each([
   expect(new RecordFile(file).records, 'a second time, too').toEqual(next.records)
 })
 
-test('a file that is taken away while the launcher runs leaves a whole copy behind', async () => {
+test('the copy of the settings is complete even if another program deletes the file meanwhile', async () => {
   const records = new RecordFile(file)
   for (const name of ['first', 'second', 'third']) {
     if (name === 'third') rmSync(file)
@@ -213,7 +213,7 @@ test('a file that is taken away while the launcher runs leaves a whole copy behi
   expect(afterCrash().records).toEqual(records.records)
 })
 
-test('a file in a code page loses only the letters that cannot be read when there is no copy', () => {
+test('a settings file in a code page, without a copy, loses only the letters that cannot be read', () => {
   mkdirSync(folder, { recursive: true })
   writeFileSync(file, inCodePage('{"settings": {"scene": "Café", "theme": "dark"}}'))
   const records = new RecordFile(file)
@@ -221,7 +221,7 @@ test('a file in a code page loses only the letters that cannot be read when ther
   expect(records.notice?.en).toContain('there is no copy')
 })
 
-test('a damaged file without a copy counts as empty, is kept, and the user hears of it', () => {
+test('a damaged settings file without a copy counts as empty, is kept, and the user hears of it', () => {
   write('{"settings": {"vtsPa')
   const records = new RecordFile(file)
   expect(records.records).toEqual({})
@@ -238,7 +238,7 @@ test.each([
   ['that an earlier version has written since', settings('from an earlier version'), 'from an earlier version'],
   ['that comes from a backup', settings('from a backup'), 'from a backup'],
   ['that a text editor has saved', `\uFEFF${settings('edited')}`, 'edited'],
-])('a file %s: its journal is laid over it only if it goes with it', (_case, text, theme) => {
+])('the journal is applied to a settings file %s only if it belongs to it', (_case, text, theme) => {
   write(settings('dark'))
   void new RecordFile(file).change(set('theme', 'newest'))
   writeFileSync(file, text)
@@ -248,7 +248,7 @@ test.each([
   expect(afterCrash().records).toEqual({ settings: { theme, language: 'ja' } })
 })
 
-test('the journal of an earlier version, which names no state of the file, is laid over it', () => {
+test('the journal of an earlier version, which names no state of the file, is applied', () => {
   write(settings('dark'))
   writeFileSync(`${file}.changes`, `\n${JSON.stringify(set('theme', 'newest'))}`)
   void new RecordFile(file).change(set('language', 'ja'))

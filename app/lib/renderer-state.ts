@@ -5,7 +5,7 @@ import { portionsOf, type RecordPortion } from '../../shared/record-portions.ts'
 import { recordOf, type UnknownRecord } from '../../shared/records.ts'
 import type { Result } from '../../shared/results.ts'
 import { panelStateKey, settingsKey } from '../../shared/stored-keys.ts'
-import type { Warnings } from '../../shared/text.ts'
+import { textMembers, type Warnings } from '../../shared/text.ts'
 import type { RecordsAtStart } from '../bridge/system.ts'
 import { RecordFile } from './record-file.ts'
 
@@ -54,7 +54,7 @@ function* startingWith(first: RecordPortion, others: Iterable<RecordPortion>): G
 /** Returns a warning for the user if the settings file was damaged or missing at this start. */
 export function resultOfReading(): Result & Warnings {
   const { notice } = file
-  return { success: true, ...(notice && { warning: notice.zh, warning_en: notice.en, warning_ja: notice.ja }) }
+  return { success: true, ...(notice && textMembers('warning', notice)) }
 }
 
 /** Replaces a stored record. True when it is on disk. */

@@ -1,4 +1,4 @@
-import { beforeAll, expect, it, vi } from 'vitest'
+import { beforeAll, expect, test, vi } from 'vitest'
 
 let navigation: typeof import('./report-navigation.ts')
 
@@ -10,7 +10,7 @@ beforeAll(async () => {
 const filing = 'https://filing.example/v/copyright'
 const shop = 'https://shop.example/'
 
-it.each([
+test.each([
   ['an empty page', filing, 'about:blank', false],
   ['an empty address', filing, '', false],
   ['another site', filing, 'HTTPS://help.example/', false],
@@ -22,18 +22,18 @@ it.each([
   ['an open line from the filing page', filing, 'http://filing.example/v/copyright', true],
   ['a page made of text', filing, 'data:text/html,x', true],
   ['a page of its own making', filing, 'blob:https://filing.example/1', true],
-])('follows or refuses %s', (_case, shown, address, isBlocked) => {
+])('the filing browser opens only what its page may lead to: %s', (_case, shown, address, isBlocked) => {
   expect(navigation.shouldBlockReportNavigation(shown, address)).toBe(isBlocked)
 })
 
-it.each([
+test.each([
   [filing, true, true],
   [' https://FILING.example/v/copyright/list ', true, true],
   ['http://filing.example/', false, false],
   ['https://filing.example.evil.example/', false, false],
   ['about:blank', false, true],
   ['', false, true],
-])('knows the filing site: %s', (address, strictly, leniently) => {
+])('the filing site is recognised by its address: %s', (address, strictly, leniently) => {
   expect(navigation.isStrictlyAllowedReportUrl(address)).toBe(strictly)
   expect(navigation.isAllowedReportUrl(address)).toBe(leniently)
 })

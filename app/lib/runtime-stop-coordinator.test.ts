@@ -3,7 +3,7 @@ import type { AnyAnswer } from '../../shared/results.ts'
 import { createRuntimeStopCoordinator, fallbackCacheState, isVerifiedStop } from './runtime-stop-coordinator.ts'
 
 describe('one stop for all who ask', () => {
-  test('callers share it, an expired wait leaves it running, the next one starts afresh', async () => {
+  test('all callers share one stop of the runtime, which goes on when one of them no longer waits', async () => {
     vi.useFakeTimers()
     const settle: ((result: AnyAnswer) => void)[] = []
     const runStop = vi.fn(() => new Promise<AnyAnswer>(resolve => settle.push(resolve)))
@@ -30,7 +30,7 @@ describe('one stop for all who ask', () => {
     expect(runStop).toHaveBeenLastCalledWith({ vts: 'C' })
   })
 
-  test('a synchronous failure is an outcome like any other', async () => {
+  test('a stop that cannot start fails for its caller and does not block the next one', async () => {
     const stops = createRuntimeStopCoordinator(() => {
       throw new Error('cannot start')
     })
@@ -48,11 +48,11 @@ test.each([
   [{ success: true, runtimeWasActive: true, runtimeRecovered: true, vfsUnmounted: true }, true],
   [{ success: true, runtimeRecovered: true, vfsUnmounted: false }, false],
   [{ success: false, ...saved }, false],
-])('%j is verified: %s', (result, verified) => {
+])('the answer %j proves a safe stop of the runtime: %s', (result, verified) => {
   expect(isVerifiedStop(result)).toBe(verified)
 })
 
-test('the state of the remaining cache is read with care', () => {
+test('the older model cache counts as verified or absent only if the answer says so', () => {
   expect(fallbackCacheState({ fallbackCache: { state: ' Verified ' } })).toBe('verified')
   expect(fallbackCacheState({ recoveryResult: { fallbackCache: { state: 'absent' } } })).toBe('absent')
   expect(fallbackCacheState({ fallbackCache: { state: 'fine' } })).toBe('unknown')

@@ -39,14 +39,14 @@ function identityOf(identityKey: string) {
 }
 
 test.each<[string, Step[], (number | null)[]]>([
-  ['each is its own', ['A'], [0]],
-  ['an older one for the same runtime moves on to the newest', ['A', 'A'], [1, 1]],
-  ['one for another runtime is overtaken', ['A', 'B'], [null, 1]],
-  ['and may be taken up again', ['A', 'B', 'A'], [2, null, 2]],
-  ['none counts during a stop', ['A', 'stop', 'A'], [null, null]],
-  ['a stop voids what came before it', ['A', 'stop', 'A', 'stop ends'], [null, 1]],
-  ['all stops must have ended', ['stop', 'stop', 'A', 'stop ends'], [null]],
-])('targets of actions: %s', (_, steps, expected) => {
+  ['an action gets the watchdog for its own runtime', ['A'], [0]],
+  ['an older action for the same runtime follows the newest', ['A', 'A'], [1, 1]],
+  ['a newer action for another runtime overtakes the older one', ['A', 'B'], [null, 1]],
+  ['an action counts again when its runtime is used again', ['A', 'B', 'A'], [2, null, 2]],
+  ['no action gets a watchdog during a stop', ['A', 'stop', 'A'], [null, null]],
+  ['a stop voids all earlier actions', ['A', 'stop', 'A', 'stop ends'], [null, 1]],
+  ['an action gets no watchdog until all stops have ended', ['stop', 'stop', 'A', 'stop ends'], [null]],
+])('%s', (_, steps, expected) => {
   const { history, actions } = play(steps)
   const targets = actions.map(action => targetOf(history, action))
   expect(targets).toEqual(expected.map(index => (index === null ? null : actions[index])))
@@ -68,10 +68,12 @@ test.each([
   [{ success: true, active: true, launcher_projection_present: true }, 'no_launcher_runtime_side_effect'],
   [{ success: true, active: false, owned_vfs_process: true }, 'no_launcher_runtime_side_effect'],
   [{ success: false, active: true, owned_vfs_process: true }, 'runtime_status_unavailable'],
-])('the status %j has the fault %s', (status, fault) => expect(refusalReasonOf(status)).toBe(fault))
+])('the runtime status %j refuses a watchdog because of %s', (status, fault) =>
+  expect(refusalReasonOf(status)).toBe(fault),
+)
 
 test.each([
   [{ success: true, vts_running: true }, true],
   [{ success: true, vts_running: 'true' }, false],
   [{ success: false, vts_running: true }, false],
-])('from %j VTube Studio runs: %s', (answer, isRunning) => expect(isVtsRunning(answer)).toBe(isRunning))
+])('the answer %j says that VTube Studio runs: %s', (answer, isRunning) => expect(isVtsRunning(answer)).toBe(isRunning))

@@ -54,7 +54,7 @@ function after(
   return watchdog.ensureRuntimeWatchdogAfterRuntimeAction(result, context.vtsRoot, context.globalEdition, options)
 }
 
-test('a successful launch starts the watchdog at once; a second one soon after is the same watchdog', async () => {
+test('a successful launch starts the watchdog at once; another launch soon after uses the same one', async () => {
   expect(await after(done)).toMatchObject({ started: true, reason: 'watchdog_started_after_success' })
   expect(backend.started).toEqual([
     {
@@ -89,11 +89,14 @@ test.each([
   ['VTube Studio closed', undefined, { success: true, vts_running: false }, 'vts_not_running'],
   ['no answer about VTube Studio', undefined, new Error('too late'), 'vts_check_failed'],
   ['all there', undefined, undefined, 'watchdog_ensured'],
-])('after a failed action: %s', async (_, status, vts, reason) => {
-  if (status) backend.status = status
-  if (vts) backend.vts = vts
-  expect(await after(failed)).toMatchObject({ reason, started: reason === 'watchdog_ensured' })
-})
+])(
+  'after a failed action, the watchdog starts only if both the runtime and VTube Studio run: %s',
+  async (_, status, vts, reason) => {
+    if (status) backend.status = status
+    if (vts) backend.vts = vts
+    expect(await after(failed)).toMatchObject({ reason, started: reason === 'watchdog_ensured' })
+  },
+)
 
 test.each([
   ['the runtime', { status: { success: false } }],
@@ -117,7 +120,7 @@ test('a runtime that has its watchdog gets no second one while a launch waits', 
   expect(backend.started).toEqual([])
 })
 
-test('an action that a stop has overtaken starts nothing', async () => {
+test('an action that a stop has overtaken starts no watchdog', async () => {
   const early = watchdog.captureRuntimeWatchdogAction('D:\\VTS', true)
   const stop = watchdog.beginRuntimeStopAction('D:\\VTS', true)
   const meanwhile = watchdog.captureRuntimeWatchdogAction('D:\\VTS', true)
@@ -144,7 +147,7 @@ test('a watchdog that starts late leaves commands the folder that the user has c
   expect(shared.state.currentVtsRoot).toBe('D:\\New')
 })
 
-test('a target that changes during the check gets a check of its own', async () => {
+test('a launch of another runtime during the check of VTube Studio gets a check of its own', async () => {
   let release = () => {}
   backend.hold = new Promise(resolve => {
     release = resolve
@@ -168,7 +171,7 @@ test('a stop that still runs when the check ends keeps the watchdog away', async
   expect(await outcome).toMatchObject({ started: false, reason: 'launcher_stopping' })
 })
 
-test('a stop during the check makes its answer worthless', async () => {
+test('VTube Studio is checked again when a stop came during the check', async () => {
   const held = Promise.withResolvers<void>()
   backend.hold = held.promise
   const first = after(failed)
@@ -182,7 +185,7 @@ test('a stop during the check makes its answer worthless', async () => {
   expect(await Promise.all([first, second])).toMatchObject([{ started: false }, { reason: 'vts_not_running' }])
 })
 
-test('an action that throws is followed up like a failed one', async () => {
+test('the watchdog starts even after an action that throws', async () => {
   const run = () => Promise.reject(new Error('broken pipe'))
   await expect(watchdog.withRuntimeWatchdog('D:\\VTS', true, {}, run)).rejects.toThrow('broken pipe')
   expect(backend.started).toHaveLength(1)
@@ -212,7 +215,7 @@ test('a failed stop brings the watchdog back', async () => {
   expect(backend.started).toMatchObject([{ mount: 'O' }])
 })
 
-test.each(['isQuitting', 'isUpdating'] as const)('nothing starts while the launcher ends: %s', async flag => {
+test.each(['isQuitting', 'isUpdating'] as const)('no watchdog starts while the launcher ends: %s', async flag => {
   shared.state[flag] = true
   expect(await after(done)).toMatchObject({ started: false, reason: 'launcher_stopping' })
 })

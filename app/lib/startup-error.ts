@@ -1,16 +1,16 @@
 import { koffiProblem } from '../../platform/koffi.ts'
 import { browserProblems } from '../../platform/shell/find-browser.ts'
 import { lockProblems } from '../../platform/shell/instance-lock.ts'
-import type { Text } from '../../shared/text.ts'
+import { inLanguage, type Text } from '../../shared/text.ts'
 import type { Diagnostics } from './diagnostics.ts'
 
 /** Text and buttons of the message box about a failed start. */
 export function startupErrorBox(diagnostics: Diagnostics, language: keyof Text) {
   const { title, opening, system, windows, backend, present, missing, problems, noBackend, readOnly, advice } =
-    texts[language]
+    inLanguage(texts, language)
   const issues = diagnostics.issues.map(
     issue =>
-      `- ${knownProblems[issue]?.[language] ?? issue.replace(texts.zh.noBackend, noBackend).replace(folderProblem, readOnly)}`,
+      `- ${knownProblems[issue]?.[language] ?? issue.replace(texts.noBackend.zh, noBackend).replace(folderProblem, readOnly)}`,
   )
   const message = [
     opening,
@@ -22,7 +22,7 @@ export function startupErrorBox(diagnostics: Diagnostics, language: keyof Text) 
     ...(issues.length > 0 ? [problems, ...issues, ''] : []),
     ...advice,
   ]
-  return { title, message: message.join('\n'), buttons: ['OK', texts[language].versions] }
+  return { title, message: message.join('\n'), buttons: ['OK', texts.versions[language]] }
 }
 
 /** Description of a data folder without write access. Its path is appended after a colon. */
@@ -76,57 +76,43 @@ const knownProblems: Readonly<Record<string, Text>> = {
 }
 
 const texts = {
-  zh: {
-    title: '启动失败 / Startup Failed',
-    versions: '打开下载页面',
-    opening: '启动器无法正常启动',
-    system: '系统诊断信息:',
-    windows: 'Windows版本',
-    backend: '后端程序',
-    present: '存在',
-    missing: '不存在',
-    problems: '发现的问题:',
-    noBackend: '后端程序文件不存在',
-    readOnly: folderProblem,
-    advice: [
+  title: { zh: '启动失败 / Startup Failed', en: 'Startup Failed', ja: '起動に失敗しました' },
+  versions: { zh: '打开下载页面', en: 'Open the download page', ja: 'ダウンロードページを開く' },
+  opening: {
+    zh: '启动器无法正常启动',
+    en: 'The launcher could not start properly',
+    ja: 'ランチャーを正常に起動できませんでした',
+  },
+  system: { zh: '系统诊断信息:', en: 'About this computer:', ja: 'パソコンの情報:' },
+  windows: { zh: 'Windows版本', en: 'Windows version', ja: 'Windows のバージョン' },
+  backend: { zh: '后端程序', en: 'Backend program', ja: 'バックエンドプログラム' },
+  present: { zh: '存在', en: 'found', ja: 'あり' },
+  missing: { zh: '不存在', en: 'missing', ja: 'なし' },
+  problems: { zh: '发现的问题:', en: 'What was found:', ja: '見つかった問題:' },
+  noBackend: {
+    zh: '后端程序文件不存在',
+    en: 'The backend program is missing',
+    ja: 'バックエンドプログラムが見つかりません',
+  },
+  readOnly: {
+    zh: folderProblem,
+    en: 'The launcher cannot write to its own data folder. Check its permissions',
+    ja: 'ランチャーのデータフォルダーに書き込めません。アクセス権を確認してください',
+  },
+  advice: {
+    zh: [
       '解决方案:',
       '1. 请重新启动电脑后再试一次',
       '2. 如果问题持续，请将桌面上的 launcher_crash_log.txt 发送给客服',
       '3. 可以尝试使用V1版本的启动器作为临时替代方案',
     ],
-  },
-  en: {
-    title: 'Startup Failed',
-    versions: 'Open the download page',
-    opening: 'The launcher could not start properly',
-    system: 'About this computer:',
-    windows: 'Windows version',
-    backend: 'Backend program',
-    present: 'found',
-    missing: 'missing',
-    problems: 'What was found:',
-    noBackend: 'The backend program is missing',
-    readOnly: 'The launcher cannot write to its own data folder. Check its permissions',
-    advice: [
+    en: [
       'What you can do:',
       '1. Restart the computer and try again',
       '2. If that does not help, send launcher_crash_log.txt on your desktop to our support',
       '3. Use the V1 launcher for the time being',
     ],
-  },
-  ja: {
-    title: '起動に失敗しました',
-    versions: 'ダウンロードページを開く',
-    opening: 'ランチャーを正常に起動できませんでした',
-    system: 'パソコンの情報:',
-    windows: 'Windows のバージョン',
-    backend: 'バックエンドプログラム',
-    present: 'あり',
-    missing: 'なし',
-    problems: '見つかった問題:',
-    noBackend: 'バックエンドプログラムが見つかりません',
-    readOnly: 'ランチャーのデータフォルダーに書き込めません。アクセス権を確認してください',
-    advice: [
+    ja: [
       '対処方法:',
       '1. パソコンを再起動して、もう一度お試しください',
       '2. 解決しない場合は、デスクトップの launcher_crash_log.txt をサポートにお送りください',

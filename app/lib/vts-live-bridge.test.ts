@@ -16,7 +16,7 @@ beforeAll(async () => {
 
 afterAll(() => bridge.closeAll())
 
-test('the backend starts in its resident mode and hears the folder and drive of the moment', async () => {
+test('the live bridge starts its backend once, and each request brings the current folder and drive', async () => {
   const first = await bridge.call('get_items', { action: 'other', mount: '' })
   Object.assign(state, { currentVtsRoot: '/games/other' })
   const second = await bridge.call('get_items', { vts: '/mine' })
@@ -27,7 +27,7 @@ test('the backend starts in its resident mode and hears the folder and drive of 
   expect(second).toMatchObject({ heard: { 1: { payload: { vts: '/mine', mount: 'Q' } } } })
 })
 
-test('moves of one item overtake each other, those of another do not', async () => {
+test('a new move of an item replaces the one that waits, but not that of another item', async () => {
   const overtaken = { skipped: true }
   const moves = await Promise.all([
     bridge.moveItem({ instanceId: 'hat' }),
@@ -40,7 +40,7 @@ test('moves of one item overtake each other, those of another do not', async () 
   expect(moves.filter(move => (move as typeof overtaken).skipped)).toHaveLength(1)
 })
 
-test('after the end of the launcher every call is refused', async () => {
+test('the live bridge refuses requests once the launcher has ended it', async () => {
   expect(await bridge.closeAll()).toEqual([{ status: 'fulfilled', value: undefined }])
   expect(await bridge.call('get_items')).toEqual({
     success: false,

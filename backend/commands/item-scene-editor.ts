@@ -134,7 +134,9 @@ function describe(layer: UnknownRecord, index: number): SceneLayer {
   return {
     index,
     itemKey: keyOf(layer),
-    name: textOf(layer.ItemName) || path.basename(textOf(layer.ItemFileName) || withoutParameters(textOf(layer.WebItemURL))),
+    name:
+      textOf(layer.ItemName) ||
+      path.basename(textOf(layer.ItemFileName) || withoutParameters(textOf(layer.WebItemURL))),
     isWeb: layer.IsWeb === true,
     positionX: number(position.x),
     positionY: number(position.y),

@@ -98,6 +98,13 @@ test('a model that comes or goes is told unasked, and so is the end of VTube Stu
   await expect.poll(() => told().at(-1)).toBe(true)
 })
 
+test('an item that comes is told unasked', async () => {
+  const told = () => messages.filter(({ type }) => type === 'items')
+  const before = told().length
+  send(39, 'call', { action: 'load_item', item_file_name: 'mug.png' })
+  await expect.poll(() => told().length).toBeGreaterThan(before)
+})
+
 test('it ends soon after its input closes, also while VTube Studio is silent', async () => {
   await vts.beSilent(10_000)
   send(40, 'call', { action: 'get_current_model' })

@@ -27,7 +27,7 @@ async function load({ args, progress, log }: CommandContext): Promise<AnyAnswer>
     await storeWantedModel(vtsFolder, entry?.name ?? '')
     return notPrepared
   }
-  progress({ message: '启动模型...', scope: 'model' })
+  progress({ key: 'progress.loadingModel', message: '启动模型...', scope: 'model' })
   const result = await withOneShotSession(installationAt(vtsFolder), log, session =>
     loadListed(session, modelID, isEncrypted ? undefined : (entry?.model_name ?? name)),
   ).catch(describeFailure)

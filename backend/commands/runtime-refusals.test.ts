@@ -95,7 +95,7 @@ test('a model whose changes cannot be saved now stays as it is although it has a
   refused.add(path.join(state, 'encrypted_cache', 'Yuzu.cache'))
   utimesSync(path.join(vts.folder, 'Yuzu.dat'), new Date(), new Date())
   expect((await run('prepare-encrypted-runtime')).models).toContain('Yuzu')
-  expect(takeWarnings().warning_en).toMatch(/^Yuzu cannot be updated now/)
+  expect(takeWarnings().warning_en).toMatch(/^Yuzu cannot be updated now.*$/)
   expect(noteOf('Yuzu')).toBe('newer')
   refused.clear()
   await run('prepare-encrypted-runtime')

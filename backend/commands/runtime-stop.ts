@@ -1,4 +1,5 @@
 import type { AnyAnswer } from '../../shared/results.ts'
+import { type Text, textMembers } from '../../shared/text.ts'
 import type { Command, CommandContext } from '../command.ts'
 import { findModelFiles, findNamedModels } from '../models/encrypted-models.ts'
 import { describeDamaged, throwDamaged } from '../runtime/damaged-models.ts'
@@ -26,12 +27,13 @@ async function resetNamed(context: CommandContext): Promise<AnyAnswer> {
   if (names.length > 0) return afterStop(context, '正在重置模型缓存...', () => resetOneModel(vtsFolder, names))
   // A file that another program has locked may be this model: its name can't be read
   throwDamaged((await findModelFiles(vtsFolder)).map(describeDamaged).filter(({ refusedFile }) => refusedFile !== null))
-  return {
-    success: false,
-    error: '未找到该加密模型',
-    error_en: 'This encrypted model was not found',
-    error_ja: 'この暗号化モデルは見つかりませんでした',
-  }
+  return { success: false, ...textMembers('error', notFound) }
+}
+
+const notFound: Text = {
+  zh: '未找到该加密模型',
+  en: 'This encrypted model was not found',
+  ja: 'この暗号化モデルは見つかりませんでした',
 }
 
 /** Reports no progress: the page already names what it is waiting for. */
@@ -44,10 +46,10 @@ function afterStop(
   message: string,
   change: (context: CommandContext) => Promise<AnyAnswer>,
 ): Promise<AnyAnswer> {
-  context.progress({ message, percent: 10 })
+  context.progress({ key: 'progress.resettingModel', message, percent: 10 })
   return stopRuntime(requestOf(context), async () => {
     const result = await change(context)
-    if (result.success) context.progress({ message: '重置完成！', percent: 100 })
+    if (result.success) context.progress({ key: 'progress.resetComplete', message: '重置完成！', percent: 100 })
     return result
   })
 }

@@ -17,7 +17,7 @@ import { consumeWantedModel } from '../runtime/wanted-model.ts'
  */
 export const prepareEncryptedRuntime: Command = ({ progress, ...rest }) =>
   resultOf(async () =>
-    describe(await prepare({ ...rest, progress: ({ message, scope }: Progress) => progress({ message, scope }) })),
+    describe(await prepare({ ...rest, progress: ({ percent: _, ...step }: Progress) => progress(step) })),
   )
 
 /** Makes the encrypted models available and starts VTube Studio with them. */
@@ -25,7 +25,7 @@ export const launch: Command = context =>
   resultOf(async () => {
     const prepared = await prepare(context)
     const message = prepared.runtime ? '启动VTube Studio...' : '未检测到加密模型，正在直接启动 VTube Studio...'
-    context.progress({ message })
+    context.progress({ key: 'progress.startingVts', message })
     const shown = await showModels(context.args.vtsFolder, prepared.runtime, stageOptions(context))
     if (!shown.success) return shown
     return describe(prepared)

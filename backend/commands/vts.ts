@@ -1,16 +1,18 @@
 import { isVtsFolder, mayBeVtsFolder, searchVts } from '../../platform/vts-search.ts'
+import { type Text, textMembers } from '../../shared/text.ts'
 import type { Command } from '../command.ts'
 import { anyRunningProgram, closeProgram, installationAt, runningProgram, startProgram } from '../vts/installation.ts'
 
 export const detect: Command = async ({ log }) => {
   const found = await searchVts((...parts) => log(parts.join(' ')))
   if (found) return { success: true, vts_root: found.folder, method: found.method }
-  return {
-    success: false,
-    error: '未找到 VTube Studio',
-    error_en: 'VTube Studio was not found',
-    error_ja: 'VTube Studio が見つかりませんでした',
-  }
+  return { success: false, ...textMembers('error', notFound) }
+}
+
+const notFound: Text = {
+  zh: '未找到 VTube Studio',
+  en: 'VTube Studio was not found',
+  ja: 'VTube Studio が見つかりませんでした',
 }
 
 /** Tells whether VTube Studio runs. The launcher polls this command, so it must stay cheap. */
@@ -46,12 +48,7 @@ export const ensureVtsReady: Command = async ({ args, progress, log }) => {
   const folder = args.vtsFolder || ((await searchVts())?.folder ?? '')
   if (!isVtsFolder(folder)) {
     if (await mayBeVtsFolder(folder)) return diskAway
-    return {
-      success: false,
-      error: '所选文件夹不是 VTube Studio',
-      error_en: 'This folder does not hold VTube Studio',
-      error_ja: 'このフォルダーに VTube Studio はありません',
-    }
+    return { success: false, ...textMembers('error', wrongFolder) }
   }
   const { makeReady } = await import('../vts/readiness.ts')
   const { resultOf } = await import('../runtime/failures.ts')
@@ -59,10 +56,18 @@ export const ensureVtsReady: Command = async ({ args, progress, log }) => {
   return resultOf(() => makeReady(installationAt(folder), options))
 }
 
+const wrongFolder: Text = {
+  zh: '所选文件夹不是 VTube Studio',
+  en: 'This folder does not hold VTube Studio',
+  ja: 'このフォルダーに VTube Studio はありません',
+}
+
 const diskAway = {
   success: false,
   code: 'VTS_FOLDER_MISSING',
-  error: 'VTube Studio 所在的磁盘未连接，请连接后重试',
-  error_en: 'The disk with VTube Studio is not connected. Connect it and try again',
-  error_ja: 'VTube Studio があるディスクが接続されていません。接続してからもう一度お試しください',
+  ...textMembers('error', {
+    zh: 'VTube Studio 所在的磁盘未连接，请连接后重试',
+    en: 'The disk with VTube Studio is not connected. Connect it and try again',
+    ja: 'VTube Studio があるディスクが接続されていません。接続してからもう一度お試しください',
+  }),
 }

@@ -3,6 +3,7 @@ import path from 'node:path'
 import { insideFolder } from '../../platform/files.ts'
 import type { ModelCatalogEntry } from '../../shared/model-catalog.ts'
 import { isRecord, textOf, type UnknownRecord } from '../../shared/records.ts'
+import { textMembers } from '../../shared/text.ts'
 import { parseForeignJson } from '../json-file.ts'
 
 export const configurationExtension = '.vtube.json'
@@ -42,9 +43,11 @@ function readPlainModel(folder: string, name: string): PlainModel {
 
 const unreadable = {
   corrupted: true,
-  corrupt_error: '模型配置文件无法读取',
-  corrupt_error_en: "The model's configuration file cannot be read",
-  corrupt_error_ja: 'モデルの設定ファイルを読み取れません',
+  ...textMembers('corrupt_error', {
+    zh: '模型配置文件无法读取',
+    en: "The model's configuration file cannot be read",
+    ja: 'モデルの設定ファイルを読み取れません',
+  }),
 } as const
 
 function textIn(file: string): string | null {

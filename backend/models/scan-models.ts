@@ -2,6 +2,7 @@ import { type Dirent, lstatSync, readdirSync, type Stats, statSync } from 'node:
 import path from 'node:path'
 import { entriesInSync, isMissing } from '../../platform/file-lookup.ts'
 import type { ModelCatalogEntry } from '../../shared/model-catalog.ts'
+import { type Text, textMembers } from '../../shared/text.ts'
 import { installationAt } from '../vts/installation.ts'
 import { isModelFile, readProduct, stampOf, stemOf } from './encrypted-models.ts'
 import { Icons } from './icons.ts'
@@ -157,21 +158,23 @@ function readEncryptedModel(facts: FileFacts, icons: Icons): ModelCatalogEntry {
   }
 }
 
-function damagedEntry(facts: FileFacts, text: typeof damagedText | typeof unreadableText): ModelCatalogEntry {
-  return { ...facts, product_name: facts.name, model_name: facts.name, author: '', corrupted: true, ...text }
+function damagedEntry(facts: FileFacts, text: Text): ModelCatalogEntry {
+  const { name } = facts
+  const reason = textMembers('corrupt_error', text)
+  return { ...facts, product_name: name, model_name: name, author: '', corrupted: true, ...reason }
 }
 
-const damagedText = {
-  corrupt_error: '模型文件不完整或已损坏',
-  corrupt_error_en: 'The model file is incomplete or damaged',
-  corrupt_error_ja: 'モデルファイルが不完全か、破損しています',
-} as const
+const damagedText: Text = {
+  zh: '模型文件不完整或已损坏',
+  en: 'The model file is incomplete or damaged',
+  ja: 'モデルファイルが不完全か、破損しています',
+}
 
-const unreadableText = {
-  corrupt_error: '模型文件无法读取，可能正被其他程序占用',
-  corrupt_error_en: 'The model file cannot be read; another program may be using it',
-  corrupt_error_ja: 'モデルファイルを読み取れません。他のプログラムが使用している可能性があります',
-} as const
+const unreadableText: Text = {
+  zh: '模型文件无法读取，可能正被其他程序占用',
+  en: 'The model file cannot be read; another program may be using it',
+  ja: 'モデルファイルを読み取れません。他のプログラムが使用している可能性があります',
+}
 
 function stampAt(file: string): string {
   const found = factsAt(file)

@@ -102,12 +102,16 @@ async function packAssets(
   const paths = [...distinctPaths(manifest.assets)]
   for (const [index, [assetId, pathInPackage]] of paths.entries()) {
     const percent = Math.floor((100 * index) / paths.length)
-    progress({ scope: 'share_bundle', message: '正在打包直播预设...', percent })
+    progress({ scope: 'share_bundle', key: 'progress.packingPreset', message: '正在打包直播预设...', percent })
     const asset = manifest.assets.find(candidate => candidate.assetId === assetId)
     const record = records.get(assetId)
-    const unreadable = archive.unreadable.get(assetId)
-    const search = unreadable ? Promise.reject(unreadable) : asset && record ? findPayload(asset, record) : Promise.resolve(null)
-    const source = await search.catch(error => void skipped.push({ assetId, reason: anyFailureOf(error).error ?? '' }))
+    const findSource = async () => {
+      if (archive.unreadable.has(assetId)) throw archive.unreadable.get(assetId)
+      return asset && record ? findPayload(asset, record) : null
+    }
+    const source = await findSource().catch(
+      error => void skipped.push({ assetId, reason: anyFailureOf(error).error ?? '' }),
+    )
     if (source === null) skipped.push({ assetId, reason: '找不到素材文件' })
     if (!asset || !record || !source) continue
     const aside = `${outputPath}.${index}.part`

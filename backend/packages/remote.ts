@@ -2,7 +2,7 @@ import path from 'node:path'
 import * as v from 'valibot'
 import { removeWithRetry } from '../../platform/files.ts'
 import { text } from '../../shared/outside-records.ts'
-import type { Progress } from '../command.ts'
+import type { Progress, Step } from '../command.ts'
 import { packageAddress } from '../downloads/package-address.ts'
 import { PartialDownload, removeStaleDownloads } from '../downloads/partial-download.ts'
 import { ActionFailure } from '../failures.ts'
@@ -25,13 +25,13 @@ export async function downloadPackage(
   progress: (progress: Progress) => void,
 ): Promise<StoredPackage> {
   const { packageId, version, sha256 } = offer
-  const reportProgress = (message: string, downloadStats: Progress = {}) =>
+  const reportProgress = (step: Step, downloadStats: Progress = {}) =>
     progress({
       scope: 'official_live_preset_package',
       packageId,
       title: offer.title || packageId,
-      message,
       ...downloadStats,
+      ...step,
     })
   const address = packageAddress(offer.downloadUrl)
   const { root: storageRoot } = await readStore()
@@ -39,15 +39,15 @@ export async function downloadPackage(
   await removeStaleDownloads(downloadsIn(storageRoot))
   return withLock(`download-${path.basename(partial.file)}`, async () => {
     await partial.complete(timeout, {
-      onConnect: () => reportProgress('正在连接官方包下载...'),
+      onConnect: () => reportProgress(connecting),
       onProgress(downloaded, total, speed) {
         const percent = total > 0 ? Math.floor((100 * downloaded) / total) : 0
-        reportProgress('正在下载官方包...', { downloaded, total, speed, percent })
+        reportProgress(downloading, { downloaded, total, speed, percent })
       },
       // The disk must hold both the archive and the unpacked files
       requireDiskSpace: bytes => requireStoreSpace(storageRoot, 2 * bytes),
     })
-    reportProgress('官方包下载完成，正在校验...', { percent: 100 })
+    reportProgress(verifying, { percent: 100 })
     const received = await partial.sha256()
     try {
       if (sha256 !== '' && sha256 !== received) throw damagedPackage()
@@ -61,6 +61,10 @@ export async function downloadPackage(
     }
   })
 }
+
+const connecting: Step = { key: 'livePresets.connectingOfficialDownload', message: '正在连接官方包下载...' }
+const downloading: Step = { key: 'livePresets.downloadingOfficialPackage', message: '正在下载官方包...' }
+const verifying: Step = { key: 'livePresets.verifyingOfficialPackage', message: '官方包下载完成，正在校验...' }
 
 /**
  * Returns true if the downloaded archive is at fault, so that it must be deleted. Failures with a code, such as a full

@@ -1,5 +1,6 @@
 import path from 'node:path'
-import { type ActionFailure, failureWithCode, type Text } from '../failures.ts'
+import { type Text, textMembers } from '../../shared/text.ts'
+import { type ActionFailure, failureWithCode } from '../failures.ts'
 import { resourcesFolder } from './program.ts'
 
 /**
@@ -16,9 +17,7 @@ export function driveFailure(reason: string, letter: string): ActionFailure {
   const isDriver = reason.startsWith('dokan_')
   return failureWithCode(isDriver ? 'DOKAN_RUNTIME_NOT_READY' : 'VFS_START_FAILED', withLetter(text), {
     reason,
-    suggestion: suggestion.zh,
-    suggestion_en: suggestion.en,
-    suggestion_ja: suggestion.ja,
+    ...textMembers('suggestion', suggestion),
     ...(isDriver && { dokan_setup: path.join(resourcesFolder(), 'DokanSetup.exe') }),
   })
 }

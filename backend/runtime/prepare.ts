@@ -1,5 +1,5 @@
 import { ownFileName } from '../../platform/files.ts'
-import type { Progress } from '../command.ts'
+import type { Progress, Step } from '../command.ts'
 import { type ActionFailure, failureWithCode, reasonTextOf } from '../failures.ts'
 import { fileStamp, findModelFiles, stemOf } from '../models/encrypted-models.ts'
 import { warnUser } from '../notices.ts'
@@ -49,7 +49,7 @@ const nothingToShow: Prepared = { runtime: null, assets: [], damaged: [], locked
  */
 export async function prepareRuntime(request: PrepareRequest): Promise<Prepared> {
   const { vtsFolder, progress } = request
-  progress({ message: '扫描DAT文件...', percent: 5 })
+  progress({ key: 'progress.scanningDat', message: '扫描DAT文件...', percent: 5 })
   const files = await findModelFiles(vtsFolder)
   if (files.length === 0 && (await listProtectedAssets()).length === 0) return nothingToShow
   if (!request.slowMode) refuseOutOfReach(await runningProgram(installationAt(vtsFolder)))
@@ -58,7 +58,7 @@ export async function prepareRuntime(request: PrepareRequest): Promise<Prepared>
   return withLock(runtimeLock, async () => {
     await removeUnfinished()
     if (oldModels.length > 0) {
-      progress({ message: '清理旧版本模型...', percent: 8 })
+      progress({ key: 'progress.cleaningOldModels', message: '清理旧版本模型...', percent: 8 })
       removeOldModels(vtsFolder, oldModels)
     }
     return makeAvailable(await openRuntime(request), files, request)
@@ -72,13 +72,13 @@ async function makeAvailable(
 ): Promise<Prepared> {
   const { progress } = request
   await startStandIn(opened)
-  progress({ message: '验证文件完整性...', percent: 10, scope: 'encrypted_model' })
+  progress({ key: 'progress.validatingFiles', message: '验证文件完整性...', percent: 10, scope: 'encrypted_model' })
   const plan = await removeOutdated(opened, await planModels(opened, files))
   const newModels = namesForMissing(opened, plan)
   const models = [...plan.kept, ...newModels.map(({ file: _, ...model }) => model)]
   await saveRuntime({ ...opened, models, damaged: plan.damaged })
   if (opened.mode === 'drive' && !(await isDriveUp(opened))) {
-    progress({ message: '启动虚拟文件系统...', percent: 15, scope: 'vfs' })
+    progress({ key: 'progress.startingVfs', message: '启动虚拟文件系统...', percent: 15, scope: 'vfs' })
     await stopDrive(opened.letter)
     await startDrive(opened).catch(async error => {
       if (opened.models.length === 0) await forgetRuntime(opened.letter)
@@ -98,7 +98,7 @@ async function makeAvailable(
     if (damaged.length === 0) return nothingToShow
     throw damagedFailure(damaged, 'ALL_DAT_CORRUPTED')
   }
-  progress({ message: '创建符号链接...', percent: 90, scope: 'vfs' })
+  progress({ key: 'progress.creatingSymlinks', message: '创建符号链接...', percent: 90, scope: 'vfs' })
   makeLinks(runtime)
   return { runtime, assets, damaged, lockedFile: plan.lockedFile }
 }
@@ -141,9 +141,12 @@ async function unpackModels(
       damaged[model.name] = unreadable
       continue
     }
-    const message = changes.files.length > 0 ? `从缓存加载 ${model.name}` : '解密DAT文件...'
+    const step: Step =
+      changes.files.length > 0
+        ? { key: 'progress.loadingFromCache', message: `从缓存加载 ${model.name}` }
+        : { key: 'progress.decryptingDat', message: '解密DAT文件...' }
     const percent = 20 + Math.round((65 * index) / newModels.length)
-    progress({ message, percent, scope: 'encrypted_model' })
+    progress({ ...step, percent, scope: 'encrypted_model' })
     const paths = pathsOf(runtime, model)
     let stamp = unreadable
     try {

@@ -61,7 +61,7 @@ async function restartUnlessListed(
     return { modelID: (await vts.request('CurrentModelRequest')).modelID, port: vts.port }
   })
   if (onStage === null) return { success: true }
-  options.progress({ message: '模型未加载，重启 VTS...' })
+  options.progress({ key: 'progress.startingVts', message: '模型未加载，重启 VTS...' })
   await closeForRestart(installation, onStage.port, options.throughSteam)
   const ready = await makeReady(installation, options)
   if (!ready.success || onStage.modelID === '') return ready

@@ -11,13 +11,13 @@ export function serviceCommand<Reply extends Result>(
     try {
       return withSuccessFirst(await run(context))
     } catch (error) {
-      return { ...withSuccessFirst(resultOf(error)), ...membersOfFailure }
+      return { ...withSuccessFirst(failedAnswer(error)), ...membersOfFailure }
     }
   }
 }
 
 /** Returns the failure record for an error of a service, a download or the disk. Throws other errors again. */
-function resultOf(error: unknown): Result {
+function failedAnswer(error: unknown): Result {
   const explained = failureOf(error)
   if (!explained) throw error
   return { ...explained, message: explained.error }

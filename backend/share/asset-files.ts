@@ -38,7 +38,10 @@ export interface PinnedItem {
 /** Returns the items that the user has pinned to a model. */
 export async function pinnedItemsOf(model: string, { path: folder }: AssetToShare): Promise<readonly PinnedItem[]> {
   const { Items } = recordOf(await readJsonFile(path.join(folder, 'items_pinned_to_model.json')))
-  return recordsIn(Items).map(({ ItemName, ItemFileName }) => ({ name: textOf(ItemName) || textOf(ItemFileName), model }))
+  return recordsIn(Items).map(({ ItemName, ItemFileName }) => ({
+    name: textOf(ItemName) || textOf(ItemFileName),
+    model,
+  }))
 }
 
 /** True for an image of an animation. VTube Studio doesn't look into subfolders for them. */

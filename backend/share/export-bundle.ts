@@ -196,6 +196,13 @@ async function progressReporter(found: readonly FoundAsset[], progress: (progres
     if (Date.now() - reportedAt < 200) return
     reportedAt = Date.now()
     const percent = Math.min(99, Math.floor((100 * done) / total))
-    progress({ scope: 'share_bundle', message: '正在打包素材...', percent, downloaded: done, total })
+    progress({
+      scope: 'share_bundle',
+      key: 'progress.packingAssets',
+      message: '正在打包素材...',
+      percent,
+      downloaded: done,
+      total,
+    })
   }
 }

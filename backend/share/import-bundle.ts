@@ -68,7 +68,7 @@ export async function importBundle(
         if (mayBeUnusable && !(await isInstallable(one.asset.domain, source))) unusable.push(one)
       }
       // At 100 % the page no longer offers to cancel, which would leave half of the assets installed
-      progress({ scope: 'share_bundle', message: '正在安装素材...', percent: 100 })
+      progress({ scope: 'share_bundle', key: 'progress.installingAssets', message: '正在安装素材...', percent: 100 })
       const usable = unpacked.filter(one => !unusable.includes(one))
       return installShared(usable, installation, pages)
     })

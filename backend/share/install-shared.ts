@@ -104,7 +104,12 @@ async function install(
   }
   if (domain === 'itemScenes') {
     const items = before.filter(one => one.asset.domain === 'items')
-    return installScene(staged, new Map(items.map(one => [one.asset.id, one.asset.fileName ?? ''])), installation, pages)
+    return installScene(
+      staged,
+      new Map(items.map(one => [one.asset.id, one.asset.fileName ?? ''])),
+      installation,
+      pages,
+    )
   }
   if (domain === 'models' && !isSealed) return shareModel(staged, plainFileRules, installation)
   if (domain === 'models') {

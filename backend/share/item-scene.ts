@@ -72,26 +72,24 @@ async function findIncompleteScene(
   present: readonly SavedScene[],
   folder: string,
 ): Promise<SavedScene | undefined> {
-  const wanted = JSON.stringify(withoutPages(layers))
+  const wanted = shareableLayers(layers)
   for (const other of present.filter(({ publishable }) => !publishable)) {
     const content = recordOf(await readJsonFile(path.join(folder, other.fileName)))
-    if (JSON.stringify(withoutPages(recordsIn(content.Items))) === wanted) return other
+    if (shareableLayers(recordsIn(content.Items)) === wanted) return other
   }
   return undefined
 }
 
-/**
- * Returns a text that is equal for scenes with the same arrangement of the same files. Ignores pages from the web: the
- * user's own scene comes back without them.
- */
+/** Returns a text that is equal for scenes with the same arrangement of the same files. */
 function comparableContentOf({ portableTemplate, dependencies }: SavedScene): string {
   const layers = recordsIn(portableTemplate?.scene.Items)
   const files = dependencies.filter((_, index) => !isWebPage(layers[index])).map(({ contentSha256 }) => contentSha256)
-  return JSON.stringify([withoutPages(layers), files])
+  return JSON.stringify([shareableLayers(layers), files])
 }
 
-function withoutPages(layers: readonly UnknownRecord[]): readonly UnknownRecord[] {
-  return layers.filter(layer => !isWebPage(layer))
+/** Ignores what `portableJson` removes, since the user's own scene comes back without it. */
+function shareableLayers(layers: readonly UnknownRecord[]): string {
+  return JSON.stringify(withoutWebPages(layers, []))
 }
 
 function withInstalledName(layer: UnknownRecord, names: ReadonlyMap<string, string>, items: string): UnknownRecord {

@@ -1,5 +1,6 @@
-import { mkdirSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
+import { unzipSync } from 'fflate'
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { writeModelFile } from '../../simulators/models/index.ts'
 import { type SimulatedVts, startSimulatedVts } from '../../simulators/vts/index.ts'
@@ -25,6 +26,23 @@ vi.mock('node:fs/promises', async importOriginal => {
 })
 afterEach(() => refused.clear())
 
+/** Files of which the system reads only the first piece, as when their disk is pulled out. */
+const brokenOff = vi.hoisted(() => new Set<string>())
+vi.mock('../large-files.ts', async importOriginal => {
+  const original = await importOriginal<typeof import('../large-files.ts')>()
+  return {
+    ...original,
+    async *readChunks(file: string, ...range: readonly number[]) {
+      for await (const chunk of original.readChunks(file, ...range)) {
+        yield chunk
+        if (!brokenOff.has(path.basename(file))) continue
+        throw Object.assign(new Error('EIO: i/o error, read'), { code: 'EIO', syscall: 'read' })
+      }
+    },
+  }
+})
+afterEach(() => brokenOff.clear())
+
 let giver: SimulatedVts
 let taker: SimulatedVts
 beforeAll(async () => {
@@ -33,7 +51,11 @@ beforeAll(async () => {
 })
 afterAll(() => Promise.all([giver, taker].map(vts => vts.stop())))
 
-async function run(name: 'cp-export-share' | 'cp-import-share', { folder }: SimulatedVts, record: object) {
+async function run(
+  name: 'cp-export-share' | 'cp-import-share' | 'official-package-export',
+  { folder }: SimulatedVts,
+  record: object,
+) {
   process.env.APPDATA = path.join(folder, 'AppData')
   const args = new CommandArguments({ vts: folder, mount: 'O', opts_json: record })
   return (await commands[name]())({ args, progress: () => {}, log: () => {} })
@@ -69,6 +91,33 @@ test('a file that cannot be read is left out of a bundle and named, and all othe
   const unreadable = ['song.mp3', 'cape.png', 'Inky'].map(name => ({ name, error: expect.any(String) }))
   expect(await share(assets)).toMatchObject({ success: true, assetCount: 1, unreadable })
   expect(await take()).toMatchObject({ success: true, imported: [{ id: 'hat.png' }] })
+})
+
+test('a file that breaks off while it is packed is left out of the bundle whole, and named', async () => {
+  const items = ['mug.png', 'fan.png', 'wand.png']
+  const assets = items.map(name => {
+    put(giver, `Items/${name}`, name.repeat(100_000))
+    return { domain: 'items', id: name, name, fileName: name }
+  })
+  for (const name of ['mug.png', 'wand.png', 'Inky.moc3']) brokenOff.add(name)
+  const unreadable = ['mug.png', 'wand.png', 'Inky'].map(name => ({ name, error: expect.any(String) }))
+  expect(await share([...assets, model])).toMatchObject({ assetCount: 1, skippedCount: 3, unreadable })
+  expect(Object.keys(unzipSync(readFileSync(bundle())))).toEqual(['assets/0/fan.png', 'assets.json', 'manifest.json'])
+  expect(await take()).toMatchObject({ success: true, imported: [{ id: 'fan.png' }] })
+})
+
+test('a file that breaks off while a live-preset package is written costs only its asset', async () => {
+  const assets = ['song', 'tune'].map(assetId => {
+    const sourcePath = put(giver, `${assetId}.mp3`, assetId.repeat(100_000))
+    const payloadPath = `payload/audio/${assetId}.mp3`
+    return { assetId, domain: 'audio', payloadPath, sourcePath, vtsRoot: giver.folder }
+  })
+  brokenOff.add('song.mp3')
+  const manifest = { schema: 'official_live_preset_package', schemaVersion: 1, packageId: 'own', assets }
+  const answer = await run('official-package-export', giver, { manifest, outputPath: bundle(), workflows: [], assets })
+  const skippedAssets = [{ assetId: 'song', reason: expect.any(String) }]
+  expect(answer).toMatchObject({ success: true, assetCount: 1, skippedAssets })
+  expect(Object.keys(unzipSync(readFileSync(bundle())))).toEqual(['payload/audio/tune.mp3', 'manifest.json'])
 })
 
 test('models can be shared and imported while another model cannot be read', async () => {

@@ -84,6 +84,7 @@ test('a bundle brings every kind of asset, and a second import changes nothing',
   newFile(giver, owl, 'VTube Studio_Data/StreamingAssets/Live2DModels/Owl/owl.vtube.json')
   const pinned = 'VTube Studio_Data/StreamingAssets/Live2DModels/Owl/items_pinned_to_model.json'
   newFile(giver, JSON.stringify({ Items: [{ ItemFileName: 'hat.png' }] }), pinned)
+  newFile(giver, 'Do not sell', 'VTube Studio_Data/StreamingAssets/Live2DModels/Owl/LICENSE.txt')
   newFile(giver, 'wings', 'VTube Studio_Data/StreamingAssets/Items/Wings/wings.model3.json')
   const music = newFile(giver, 'la la la', 'Music/theme.mp3')
   const assets = [
@@ -96,8 +97,8 @@ test('a bundle brings every kind of asset, and a second import changes nothing',
     { domain: 'audio', id: 'clip1', name: 'theme', fileName: 'theme', sourcePath: music },
     { domain: 'audio', id: 'clip2', name: 'again', fileName: 'again', sourcePath: music },
   ]
-  const models = ['Owl', 'Mochi']
-  expect(await share(assets)).toEqual({ success: true, assetCount: 7, skippedCount: 0, models })
+  const [models, pinnedItems] = [['Owl', 'Mochi'], [{ model: 'Owl', name: 'hat.png' }]]
+  expect(await share(assets)).toEqual({ success: true, assetCount: 7, skippedCount: 0, models, pinnedItems })
   // The page offers to cancel while the progress is below 100 %
   const isOnItsWay = (message: string) =>
     expect.objectContaining({ message, percent: expect.toSatisfy(part => part < 100) })
@@ -116,6 +117,7 @@ test('a bundle brings every kind of asset, and a second import changes nothing',
   expect(readFileSync(items(taker, 'Wings/wings.model3.json'), 'utf8')).toBe('wings')
   const model = readFileSync(path.join(places['7'.repeat(32)] ?? '', 'owl.vtube.json'), 'utf8')
   expect(JSON.parse(model).Hotkeys).toEqual([smile])
+  expect(readFileSync(path.join(places['7'.repeat(32)] ?? '', 'LICENSE.txt'), 'utf8')).toBe('Do not sell')
   // It names the sender's items, and the receiver can have others of the same names
   expect(existsSync(path.join(places['7'.repeat(32)] ?? '', 'items_pinned_to_model.json'))).toBe(false)
   expect(readFileSync(places.clip1 ?? '', 'utf8')).toBe('la la la')
@@ -438,6 +440,29 @@ test.each<[string, string, object]>([
   expect(importedCount).toBe(0)
   expect(error).not.toMatch(/E[A-Z]+:/)
   expect(belongings()).toEqual(before)
+})
+
+test('importing a bundle of an earlier version leaves out the sender’s alerts, and names them', async () => {
+  newFile(taker, 'my own hat', 'VTube Studio_Data/StreamingAssets/Items/own.png')
+  const alerts = { IsWeb: true, ItemName: 'Alerts', WebItemURL: 'https://alerts.example/box?key=1' }
+  const sceneOf = (...Items: readonly object[]) => ({ FileMetadata, SceneName: 'Theirs', Items })
+  const stepOf = (scene: ReturnType<typeof sceneOf>) => {
+    const bindings = scene.Items.map((_, index) => ({ bindingId: `item_${index}` }))
+    return { type: 'itemScene', params: { itemSceneConfig: { template: { scene, bindings }, bindings } } }
+  }
+  const scenes = [sceneOf(alerts, { ItemFileName: 'own.png' }), sceneOf(alerts)]
+  for (const scene of scenes) {
+    const description = JSON.stringify({ ...manifest, script: { steps: [stepOf(scene)] } })
+    const content = Buffer.from(JSON.stringify(scene))
+    forge([{ files: ['assets/0/theirs.itemscene.json'], domain: 'itemScenes' }], { description, content })
+    const { manifest: taken, imported, webPages } = await take()
+    const hasHat = scene === scenes[0]
+    expect(webPages).toEqual(['Alerts'])
+    expect(taken.script).toMatchObject({ steps: Array(hasHat ? 1 : 0).fill({ type: 'itemScene' }) })
+    const files = imported.map(({ targetPath = '' }) => readFileSync(targetPath, 'utf8'))
+    expect(files).toEqual(hasHat ? [expect.stringContaining('own.png')] : [])
+    expect(JSON.stringify([taken, files])).not.toContain('alerts.example')
+  }
 })
 
 const remote = '\\\\attacker.example\\share\\hat.png'

@@ -85,6 +85,13 @@ function progressReporter(files: readonly ArchivedFile[], progress: (progress: P
     if (Date.now() - reportedAt < 200) return
     reportedAt = Date.now()
     const percent = Math.min(99, Math.floor((100 * downloaded) / total))
-    progress({ scope: 'share_bundle', message: '正在解压素材...', percent, downloaded, total })
+    progress({
+      scope: 'share_bundle',
+      key: 'progress.unpackingAssets',
+      message: '正在解压素材...',
+      percent,
+      downloaded,
+      total,
+    })
   }
 }

@@ -3,7 +3,7 @@ import path from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { isInside, isPlainFileName } from '../../platform/files.ts'
 import { isRecord, recordsIn, textOf, type UnknownRecord } from '../../shared/records.ts'
-import { isWebPage, withoutParameters } from '../../shared/web-pages.ts'
+import { isWebPage, withoutWebPages } from '../../shared/web-pages.ts'
 import { outsideItems } from './item-scene-sources.ts'
 
 /** The only VTube Studio version whose scene files are supported. */
@@ -47,15 +47,10 @@ export function layersOf(content: unknown): readonly UnknownRecord[] {
 }
 
 export function templateOf(sceneName: string, layers: readonly UnknownRecord[]): SceneTemplate {
-  // Pages from the web and the parameters of others never leave this computer. A scene that comes back without them is
-  // still the same one
-  const shareable = contentOf(sceneName, layers.filter(layer => !isWebPage(layer)).map(withoutPageParameters))
+  // Private pages and parameters never leave this computer. A scene that comes back without them is still the same one
+  const shareable = contentOf(sceneName, withoutWebPages(layers, []))
   const templateSha256 = createHash('sha256').update(JSON.stringify(shareable)).digest('hex')
   return { ...contentOf(sceneName, layers), templateSha256 }
-}
-
-function withoutPageParameters(layer: UnknownRecord): UnknownRecord {
-  return layer.IsWeb === true ? { ...layer, WebItemURL: withoutParameters(textOf(layer.WebItemURL)) } : layer
 }
 
 function contentOf(sceneName: string, layers: readonly UnknownRecord[]): Omit<SceneTemplate, 'templateSha256'> {

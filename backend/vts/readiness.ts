@@ -1,7 +1,7 @@
 import type { ProcessIdentity } from '../../platform/processes.ts'
 import type { AnyAnswer } from '../../shared/results.ts'
 import { chineseAndEnglish } from '../../shared/text.ts'
-import type { Progress } from '../command.ts'
+import type { Progress, Step } from '../command.ts'
 import { failureWithCode } from '../failures.ts'
 import { texts } from './errors.ts'
 import {
@@ -37,7 +37,7 @@ export async function makeReady(installation: Installation, options: ReadinessOp
   await forgetRefusal(installation.folder)
   const session = new LiveSession(installation, options.log)
   try {
-    options.progress({ message: '检查VTS状态...' })
+    options.progress({ key: 'progress.preparing', message: '检查VTS状态...' })
     if (!(await runningProgram(installation))) await start(installation, options)
     return await waitForAnswer(session, installation, options)
   } finally {
@@ -50,12 +50,12 @@ async function start(
   options: ReadinessOptions,
   others: readonly ProcessIdentity[] = [],
 ): Promise<void> {
-  options.progress({ message: '检查 VTube Studio 配置...' })
+  options.progress({ key: 'progress.checkingVtsConfig', message: '检查 VTube Studio 配置...' })
   try {
     if ((await apiSwitch(installation)) === 'off') await switchApiOn(installation)
   } finally {
     // Start it even if its configuration can't be changed: it may have been closed for this
-    options.progress({ message: '正在启动 VTube Studio...' })
+    options.progress({ key: 'progress.startingVts', message: '正在启动 VTube Studio...' })
     await startProgram(installation, options.throughSteam, others)
   }
 }
@@ -71,7 +71,7 @@ async function waitForAnswer(
   let lastSeen = (await hasStarted()) ? Date.now() : deadline
   let isRestarted = false
   let isReported = false
-  options.progress({ message: '检查 VTS API 状态...' })
+  options.progress({ key: 'progress.checkingVtsApi', message: '检查 VTS API 状态...' })
   while (!(await session.connected(1000))) {
     if (session.state === 'refused') {
       if (await forgetWithdrawal(installation.folder)) continue
@@ -79,7 +79,7 @@ async function waitForAnswer(
     }
     // VTube Studio's question to the user has no time limit
     if (session.state === 'asking') {
-      if (!isReported) options.progress({ code: 'permission_asked', message: chineseAndEnglish(texts.permissionAsked) })
+      if (!isReported) options.progress(permissionAsked)
       isReported = true
       continue
     }
@@ -87,7 +87,7 @@ async function waitForAnswer(
     if (session.hasAsked && !(await runningProgram(installation))) return noAnswer
     if (!isRestarted && (await needsRestart(installation))) {
       if (options.keepsOpen) return failureWithCode('VTS_API_OFF', notReady).result
-      options.progress({ message: 'VTube Studio 配置已修正，正在重启...' })
+      options.progress({ key: 'progress.vtsConfigFixedRestarting', message: 'VTube Studio 配置已修正，正在重启...' })
       const others = await closeProgram(installation, await pluginPort(installation))
       await start(installation, options, others)
       isRestarted = true
@@ -98,6 +98,11 @@ async function waitForAnswer(
     if (Date.now() > Math.min(deadline, lastSeen + maxAbsenceMs)) return noAnswer
   }
   return { success: true }
+}
+
+const permissionAsked: Step = {
+  key: 'progress.permissionAsked',
+  message: chineseAndEnglish(texts.permissionAsked),
 }
 
 const notReady = {

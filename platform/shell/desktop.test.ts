@@ -1,7 +1,7 @@
 import { chmod, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { openShell, type Shell, showErrorBox } from './index.ts'
 
 let folder: string
@@ -28,19 +28,19 @@ const question = {
   cancel: 1,
 } as const
 
-it.each([
+test.each([
   ['exit 0', 0],
   ['exit 1', 1],
   ['echo Other; exit 1', 2],
   ['exit 255', 1],
-])('takes the answer of a message box: %s', async (script, answer) => {
+])('a message box returns the button that was pressed: %s', async (script, answer) => {
   await tool('zenity', script)
   expect(await shell.dialogs.showMessage(question)).toBe(answer)
   expect(troubles).toHaveLength(script === 'exit 255' ? 1 : 0)
   expect(await request('zenity')).toContain('--text=找到 <b> & "VTS"')
 })
 
-it('shows an error once at a time, and gives each box its own answer', async () => {
+test('the same error is shown once at a time, and each box has its own answer', async () => {
   await tool('zenity', 'echo >> "$0.shown"; sleep 0.1')
   const crash = () => showErrorBox('Startup failed', 'Reason')
   const question = showErrorBox('Not saved', 'Reason', ['Discard', 'Try again'])
@@ -48,7 +48,7 @@ it('shows an error once at a time, and gives each box its own answer', async () 
   expect(await readFile(path.join(folder, 'zenity.shown'), 'utf8')).toBe('\n\n')
 })
 
-it('gives chosen files, and nothing for a cancel or a missing tool', async () => {
+test('a file dialog returns the chosen files, and nothing after a cancel or without its program', async () => {
   const filters = [{ name: 'Audio', extensions: ['mp3', 'wav'] }]
   const choice = { title: 'Choose', filters, several: true }
   await tool('zenity', `printf '/a b/音.mp3\\n/c|d.wav\\n'`)
@@ -64,7 +64,7 @@ it('gives chosen files, and nothing for a cancel or a missing tool', async () =>
   expect(troubles).toHaveLength(1)
 })
 
-it('opens addresses without a command shell, and tells when nothing could open them', async () => {
+test('an address opens without a command shell, and a failure is reported when no program opens it', async () => {
   const address = 'https://example.com/?a=1&b=$(touch x);"'
   await tool('xdg-open', '')
   await shell.openExternal(address)
@@ -73,7 +73,7 @@ it('opens addresses without a command shell, and tells when nothing could open t
   await expect(shell.openPath('/missing')).rejects.toThrow('No program could open /missing')
 })
 
-it('says which browser is missing when a window is wanted', async () => {
+test('the error names the missing browser when a window should open', async () => {
   await expect(shell.openWindow({} as never)).rejects.toThrow(path.join(folder, 'missing'))
   await shell.close()
 })

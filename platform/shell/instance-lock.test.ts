@@ -1,7 +1,7 @@
 import { chmod, mkdtemp, rm } from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
-import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { startLockProcess } from '../fixtures/lock-process.ts'
 import { startAsUser } from './administrator.ts'
 import { acquireInstanceLock } from './instance-lock.ts'
@@ -13,7 +13,7 @@ beforeAll(async () => {
 })
 afterAll(() => rm(folder, { recursive: true }))
 
-it('lets one launcher run per folder, however long its path, and tells it of later starts', async () => {
+test('one launcher runs per folder, however long its path, and hears of later starts', async () => {
   const userData = path.join(folder, '很长的文件夹'.repeat(10), 'data')
   const onSecondStart = vi.fn()
   const first = await acquireInstanceLock(userData, onSecondStart)
@@ -31,13 +31,13 @@ it('lets one launcher run per folder, however long its path, and tells it of lat
   await next?.release()
 })
 
-it('is not started once more by the desktop when it runs already', async () => {
+test('the desktop starts no second launcher while one runs', async () => {
   const lock = await acquireInstanceLock(folder, () => {})
   expect(await startAsUser(folder, [])).toBe(false)
   await lock?.release()
 })
 
-it('gives the lock to one of several that start together', async () => {
+test('only one of several launchers that start together gets the lock', async () => {
   const onSecondStart = vi.fn()
   const starts = Array.from({ length: 8 }, () => acquireInstanceLock(folder, onSecondStart))
   const locks = (await Promise.all(starts)).filter(lock => lock !== null)
@@ -46,11 +46,14 @@ it('gives the lock to one of several that start together', async () => {
   await locks[0]?.release()
 })
 
-it.skipIf(process.getuid?.() !== 0)('says why it cannot start when another user holds its place', async () => {
-  await chmod(folder, 0o755)
-  const module = new URL('./instance-lock.ts', import.meta.url)
-  const call = `acquireInstanceLock(${JSON.stringify(folder)})`
-  const stranger = await startLockProcess(module, call, { asOtherUser: true })
-  await expect(acquireInstanceLock(folder, () => {})).rejects.toThrow('another user')
-  stranger.kill()
-})
+test.skipIf(process.getuid?.() !== 0)(
+  'a launcher says why it cannot start when another user holds its lock',
+  async () => {
+    await chmod(folder, 0o755)
+    const module = new URL('./instance-lock.ts', import.meta.url)
+    const call = `acquireInstanceLock(${JSON.stringify(folder)})`
+    const stranger = await startLockProcess(module, call, { asOtherUser: true })
+    await expect(acquireInstanceLock(folder, () => {})).rejects.toThrow('another user')
+    stranger.kill()
+  },
+)

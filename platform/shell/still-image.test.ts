@@ -19,11 +19,11 @@ test.each([
   ['brings other colours for each frame', [head, ownColors, firstFrame, end], [head, ownColors, end]],
   ['has one frame', [head, firstFrame, end], [head, firstFrame, end]],
   ['was cut off', [head, firstFrame.subarray(0, 20)], [head, firstFrame.subarray(0, 20)]],
-])('of a GIF that %s the first frame stays', (_case, picture, still) => {
+])('a still image has only the first frame of a GIF that %s', (_case, picture, still) => {
   expect(stillImage(Buffer.concat(picture))).toEqual(Buffer.concat(still))
 })
 
-test('of a PNG that moves the first frame stays', () => {
+test('a still image has only the first frame of an animated PNG', () => {
   const chunk = (name: string, data: Buffer) => {
     const length = Buffer.alloc(4)
     length.writeUInt32BE(data.length)

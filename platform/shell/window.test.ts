@@ -8,7 +8,7 @@ import type { AddressInfo } from 'node:net'
 import os from 'node:os'
 import path from 'node:path'
 import { build } from 'esbuild'
-import { afterAll, beforeAll, expect, it, onTestFinished, vi } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { openShell, type Shell, type ShellWindow, type WindowOptions } from './index.ts'
 
 let folder: string
@@ -64,7 +64,7 @@ afterAll(async () => {
   await rm(folder, { recursive: true })
 })
 
-it('carries short, long and synchronous texts, in order', async () => {
+test('the page gets answers to short, long and synchronous requests, in order', async () => {
   const answers = await window.evaluate(`Promise.all(['one', 'long3000000', '二'].map(ask)).then(texts =>
     texts.map(text => text.length > 99 ? [text.length, new Set(text).size] : text))`)
   expect(answers).toEqual(['answer to one', [3_000_000, 1], 'answer to 二'])
@@ -72,17 +72,17 @@ it('carries short, long and synchronous texts, in order', async () => {
   await expect(window.evaluate(`askSynchronously('fail')`)).rejects.toThrow('No such thing')
 })
 
-it('carries a text that is too long for one answer', async () => {
+test('the page gets an answer whole that is too long for one message', async () => {
   expect((await window.evaluate(`ask('noise')`)) === noise).toBe(true)
 })
 
-it('carries a synchronous answer that would cost the connection to the browser in one piece', async () => {
+test('the page gets a synchronous answer whole that would break the connection in one piece', async () => {
   const isWhole = await window.evaluate(`askSynchronously('very long') === 'x' + '😀'.repeat(${veryLong.length >> 1})`)
   expect(isWhole).toBe(true)
   expect(await window.evaluate(`askSynchronously('next one')`)).toBe('at once: next one')
 })
 
-it('sends a long text in order, and lets the page work meanwhile', async () => {
+test('the page sends a long text in order, and can work meanwhile', async () => {
   messages.length = 0
   await window.evaluate(`Promise.all([
     ask('before'),
@@ -99,7 +99,7 @@ it('sends a long text in order, and lets the page work meanwhile', async () => {
   ])
 })
 
-it('hides the link from other scripts and from every frame', async () => {
+test('other scripts and frames cannot reach the main process', async () => {
   expect(
     await window.evaluate(`Object.getOwnPropertyNames(globalThis).filter(name => /launcher/i.test(name))`),
   ).toEqual([])
@@ -128,7 +128,7 @@ it('hides the link from other scripts and from every frame', async () => {
   site.close()
 })
 
-it('shows a picture from outside the page folder once it has been named', async () => {
+test('the page can show a picture from outside its folder only once the main process has named it', async () => {
   const picture = path.join(folder, '100% 图.svg')
   await writeFile(picture, '<svg xmlns="http://www.w3.org/2000/svg" width="7" height="7"/>')
   const width = (address: string) =>
@@ -149,7 +149,7 @@ it('shows a picture from outside the page folder once it has been named', async 
   await expect(window.shareFile(huge)).rejects.toThrow('too many pixels')
 })
 
-it('lets an animation move only where the page wants it to', async () => {
+test('an animation moves only where the page wants it to', async () => {
   const animation = path.join(folder, 'wave.gif')
   const frame = [0x2c, 0, 0, 0, 0, 1, 0, 1, 0, 0, 2, 2, 0x44, 1, 0]
   await writeFile(animation, Buffer.of(...Buffer.from('GIF89a'), 1, 0, 1, 0, 0, 0, 0, ...frame, ...frame, 0x3b))
@@ -161,7 +161,7 @@ it('lets an animation move only where the page wants it to', async () => {
   ])
 })
 
-it('serves the page folder and nothing beside it', async () => {
+test('the page can read the files of its own folder and nothing beside it', async () => {
   const status = (address: string) => window.evaluate(`fetch(${JSON.stringify(address)}).then(r => r.status)`)
   expect(await window.evaluate(`fetch('data/说明.json').then(r => r.json())`)).toEqual({ good: true })
   expect(await status('missing.js')).toBe(404)
@@ -176,7 +176,7 @@ it('serves the page folder and nothing beside it', async () => {
   }
 })
 
-it('stays on its page, even if a script tries to leave it', async () => {
+test('the window stays on its page, even if a script tries to leave it', async () => {
   await window.evaluate('sameLoad = true')
   for (const attempt of ['location = "https://example.com/"', 'location = "/data/other.html"', 'history.back()']) {
     await window.evaluate(`${attempt}; new Promise(resolve => setTimeout(resolve, 100))`)
@@ -187,7 +187,7 @@ it('stays on its page, even if a script tries to leave it', async () => {
   await expect.poll(() => answer()).toBe('answer to back again')
 })
 
-it('hands links for new windows to the outside', async () => {
+test('the main process gets the links that would open a new window', async () => {
   outsideLinks.length = 0
   await window.evaluate(`document.body.innerHTML =
     '<a href="https://example.com/a" target="_blank" style="position: fixed; inset: 0">link</a>'`)
@@ -196,7 +196,7 @@ it('hands links for new windows to the outside', async () => {
   await expect.poll(() => outsideLinks).toEqual(['https://example.com/a', 'https://example.com/b'])
 })
 
-it('plays and seeks a local file that is too big for the connection', async () => {
+test('the page plays and seeks a local file that is too big for the connection', async () => {
   const file = path.join(folder, '音乐 #1.wav')
   await writeSilence(file, 800)
   const address = await window.shareFile(file)
@@ -211,7 +211,7 @@ it('plays and seeks a local file that is too big for the connection', async () =
   await expect(window.shareFile(path.join(folder, 'missing.wav'))).rejects.toThrow('ENOENT')
 })
 
-it('knows where a dropped file lies, which no page learns', async () => {
+test('the main process learns the path of a file that the user has dropped', async () => {
   const file = path.join(folder, '封面 #1.png')
   await writeFile(file, 'cover')
   await window.evaluate(`document.body.innerHTML = '<input type="file" style="position: fixed; inset: 0">'`)
@@ -226,7 +226,7 @@ it('knows where a dropped file lies, which no page learns', async () => {
   expect([await window.chosenFilePath('input'), await window.chosenFilePath('.missing')]).toEqual(['', ''])
 })
 
-it('passes real keys on, but not to the browser', async () => {
+test('keys reach the page, but no shortcuts of the browser', async () => {
   await window.evaluate(`document.body.innerHTML = '<textarea autofocus></textarea>'; pressed = [];
     addEventListener('keydown', event => pressed.push(event.code)); document.querySelector('textarea').focus()`)
   await window.type('Hi 你')
@@ -239,7 +239,7 @@ it('passes real keys on, but not to the browser', async () => {
   expect(await window.evaluate('pressed')).toEqual(keys)
 })
 
-it('gives a page time to start, and reloads it when it hangs later', async () => {
+test('a page gets time to start, and is loaded again when it hangs later', async () => {
   const start = window.evaluate('for (const end = Date.now() + 4000; Date.now() < end; );')
   await window.endIfHanging()
   await start
@@ -250,11 +250,11 @@ it('gives a page time to start, and reloads it when it hangs later', async () =>
   await expect.poll(() => window.evaluate(`ask(typeof mark)`)).toBe('answer to undefined')
 })
 
-it('is never put to sleep', async () => {
+test('the browser never puts the page to sleep', async () => {
   expect(await window.evaluate('navigator.locks.query()')).toMatchObject({ held: [{ name: 'awake' }], pending: [] })
 })
 
-it('brings a crashed page back, and takes a killed browser for a closed window, with all that belongs to it', async () => {
+test('a crashed page is loaded again, and a killed browser closes the window with its dialogs and processes', async () => {
   const processes = await browserProcesses(path.join(folder, 'data'))
   for (const { id, command } of processes) if (command.includes('--type=renderer')) process.kill(id, 'SIGKILL')
   await expect.poll(() => window.evaluate(`ask('alive')`)).toBe('answer to alive')
@@ -273,7 +273,7 @@ it('brings a crashed page back, and takes a killed browser for a closed window, 
   await expect.poll(() => all.filter(isRunning)).toEqual([])
 })
 
-it('lets a page save what it has to before the window closes', async () => {
+test('the page can save its last changes before the window closes', async () => {
   const heard: string[] = []
   const other = openShell({ userData: path.join(folder, 'third'), log: () => {} })
   onTestFinished(() => other.close())
@@ -292,7 +292,7 @@ it('lets a page save what it has to before the window closes', async () => {
   expect(heard.map(text => text.trim())).toEqual(['on its way', 'last words'])
 })
 
-it('leaves no browser behind when its own process is killed', async () => {
+test('no browser stays behind when the launcher is killed', async () => {
   const userData = path.join(folder, 'second')
   const program = `
     import { openShell } from ${JSON.stringify(path.join(import.meta.dirname, 'index.ts'))}

@@ -50,13 +50,13 @@ async function answerWithFault(served: Served, visit: Visit, handler: Handler, f
   if (fault?.kind === 'broken') return void response.writeHead(fault.status).end('<h1>Out of order</h1>')
   if (fault?.kind === 'refusal') return send(visit, { success: false, error: fault.error, code: fault.code })
 
-  const result = await resultOf(handler, visit)
+  const result = await runHandler(handler, visit)
   served.onChange()
   if (fault?.kind === 'lost answer') return void response.destroy()
   send(visit, { ...result, ...(fault?.kind === 'lie' ? fault.members : {}) })
 }
 
-async function resultOf(handle: Handler, { address, request }: Visit): Promise<UnknownRecord> {
+async function runHandler(handle: Handler, { address, request }: Visit): Promise<UnknownRecord> {
   const content = await json(request)
   const session = request.headers.authorization?.replace(/^Bearer /, '') ?? ''
   try {

@@ -26,7 +26,7 @@ export const itemRequests = {
   cpLoadItem: live<[item?: ItemLoadPayload | string], LoadedItem>('load_item', { payload: itemLoad }),
   cpUnloadItem: live<[item?: ItemOnStage | string], UnloadedItem>('unload_item', { payload: itemUnload }),
   cpUnloadAllItems: live<[keptInstanceIDs?: readonly string[]], UnloadedItems>('unload_all_items', {
-    payload: (keptInstanceIDs = []) => ({ item_kept_instance_ids: keptInstanceIDs }),
+    payload: kept => (kept?.length ? { item_kept_instance_ids: kept } : {}),
   }),
   cpFlipItem: live<[instanceId: string, flip?: boolean], MovedItem>('flip_item', {
     payload: (instanceId, flip) => ({ item_instance_id: valueOrEmpty(instanceId), item_flip: flagText(flip, false) }),

@@ -56,7 +56,7 @@ test.each([
   ['x', '无效的 webview 标识'],
   [1, '拒绝操作非内嵌浏览器窗口'],
   [8, '内嵌浏览器已关闭，请重新打开报备面板'],
-])('the view %s is refused', (id, reason) => {
+])('the filing assistant refuses to control the view %s', (id, reason) => {
   expect(() => resolveReportContents(id)).toThrow(reason)
 })
 
@@ -67,11 +67,11 @@ describe('what the page shows', () => {
     ['a form that has only just come', { isSettled: false }, [], { loggedIn: false }],
     ['a sign-in', { loginModalVisible: true }, [], { loggedIn: false, loginSignal: 'none' }],
     ['a frame without content', { isLoaded: false }, [], { pageReady: false, loggedIn: false }],
-  ])('%s', (_case, reading, cookies, expected) => {
+  ])('%s tells whether the filing page is ready and its user signed in', (_case, reading, cookies, expected) => {
     expect(pageStateOf({ ...completeForm, ...reading }, cookies)).toMatchObject(expected)
   })
 
-  test('a page that could not be read still tells who is signed in', () => {
+  test('a user with a session cookie counts as signed in even if the filing page could not be read', () => {
     expect(pageStateOf('读取页面超时', ['sessionid'])).toMatchObject({
       ok: false,
       error: '读取页面超时',
@@ -79,7 +79,7 @@ describe('what the page shows', () => {
     })
   })
 
-  test('only cookies that reach the page count', () => {
+  test('only session cookies that reach the filing page count as a sign-in', () => {
     const [cookie = { name: '', value: '', domain: '' }] = signedIn
     const others = [
       { ...cookie, name: 'sid_tt', value: '' },
@@ -91,14 +91,14 @@ describe('what the page shows', () => {
 })
 
 describe('the pictures of a letter', () => {
-  test('are taken in the order in which people count, without what the page would refuse', async () => {
+  test('the pictures of a letter are uploaded in numerical order, without files that the page would refuse', async () => {
     const files = { '10.png': 'x', '2.PNG': 'x', '1.jpg': 'x', 'empty.png': '', 'notes.txt': 'x' }
     const folder = letter('抖音授权书_琥珀狐_1', { ...files, 'large.png': 'x'.repeat(5 * 1024 * 1024 + 1) })
     const found = await resolveReportImages(folder, '')
     expect(found.files.map(({ name }) => name)).toEqual(['1.jpg', '2.PNG', '10.png'])
   })
 
-  test('come from the newest letter of the character that has some', async () => {
+  test('pictures come from the newest letter of the character that has any', async () => {
     letter('抖音授权书_琥珀狐_1', { 'a.png': 'x' }, 1000)
     letter('抖音授权书_琥珀狐_2', { 'a.txt': 'x' }, 2000)
     letter('抖音授权书_糯米兔_3', { 'a.png': 'x' }, 3000)
@@ -106,7 +106,7 @@ describe('the pictures of a letter', () => {
     expect((await resolveReportImages('', '')).folder).toMatch('糯米兔_3')
   })
 
-  test('never come from elsewhere', async () => {
+  test('pictures are read only from letter folders on the desktop', async () => {
     await expect(resolveReportImages('', '')).rejects.toThrow('桌面上还没有授权书文件夹')
     const other = letter('Holidays', { 'a.png': 'x' })
     await expect(resolveReportImages(other, '')).rejects.toThrow('不是启动器下载的授权书文件夹')
@@ -123,7 +123,7 @@ describe('an upload', () => {
     return (await resolveReportImages(folder, '')).files.map(file => file.path)
   }
 
-  test('gives the page one picture after the other', async () => {
+  test('an upload gives the page one picture after the other', async () => {
     page.change({ uploadedImages: 0 })
     page.onEvent = showsCards
     const files = await pictures('1.png', '2.png')
@@ -134,7 +134,7 @@ describe('an upload', () => {
   test.each([
     ['does not show', () => {}, '第 2 张图片没有出现在页面上，已停止'],
     ['refuses', () => page.change({ uploadedImages: 2, uploadErrorText: '图片过大' }), '第 2 张图页面提示「图片过大」'],
-  ])('ends at a picture that the page %s', async (_case, secondPicture, error) => {
+  ])('an upload ends at a picture that the page %s', async (_case, secondPicture, error) => {
     page.change({ uploadedImages: 0 })
     page.onEvent = act => (act === 'file 1.png' ? showsCards() : secondPicture())
     const result = await soon(uploadImages(page.id, await pictures('1.png', '2.png', '3.png')))
@@ -142,7 +142,7 @@ describe('an upload', () => {
     expect(page.events).toHaveLength(2)
   })
 
-  test('does not wait for images once the user has signed out', async () => {
+  test('an upload does not wait for its pictures once the user has signed out', async () => {
     let given = 0
     page.onEvent = () => {
       given = Date.now()
@@ -152,7 +152,7 @@ describe('an upload', () => {
     expect(Date.now() - given).toBeLessThan(5000)
   })
 
-  test('ignores what the site has said about the previous letter', async () => {
+  test('an upload forgets that the previous letter was submitted', async () => {
     const state = () => probeReportPage(resolveReportContents(page.id))
     const gone = { submitFound: false, fileInputCount: 0, results: ['提交成功'] }
     page.change({ uploadedImages: 0 })
@@ -166,7 +166,7 @@ describe('an upload', () => {
     expect((await state()).submitted).toBe(false)
   })
 
-  test('notices that the user has submitted the form, even right after the last image', async () => {
+  test('the assistant notices that the user has submitted the form, even right after the last picture', async () => {
     page.change({ uploadedImages: 0 })
     page.onEvent = showsCards
     await soon(uploadImages(page.id, await pictures('1.png')))
@@ -174,7 +174,7 @@ describe('an upload', () => {
     expect(await soon(clickSubmit(page.id))).toMatchObject({ alreadySubmitted: true, evidence: '提交成功' })
   })
 
-  test('gives nothing to a page that the user has gone to meanwhile', async () => {
+  test('an upload ends when the user has gone to another page', async () => {
     page.change({ uploadedImages: 0 })
     page.onEvent = showsCards
     const upload = uploadImages(page.id, await pictures('1.png', '2.png'))
@@ -185,7 +185,7 @@ describe('an upload', () => {
     expect(page.events).toEqual(['file 1.png'])
   })
 
-  test('uploads only files that the user has chosen, and at most 12', async () => {
+  test('only pictures that the launcher has found in a letter are uploaded, and at most 12', async () => {
     const secret = path.join(home, 'secret.png')
     writeFileSync(secret, 'x')
     await expect(uploadImages(page.id, [secret])).rejects.toThrow('拒绝上传未经启动器确认的本地文件：secret.png')
@@ -214,27 +214,27 @@ describe('the last click', () => {
 
   const confirmation = { submitFound: false, fileInputCount: 0, results: ['提交成功'] }
 
-  test('comes once, and the page says what came of it', async () => {
+  test('the assistant submits the form only once, and reports the confirmation of the page', async () => {
     page.onEvent = () => page.change(confirmation)
     expect(await soon(clickSubmit(page.id))).toMatchObject({ success: true, submitted: true, evidence: '提交成功' })
     expect(await soon(clickSubmit(page.id))).toMatchObject({ success: true, alreadySubmitted: true })
     expect(page.events).toEqual(['click 10 20'])
   })
 
-  test('is not said to have filed anything when the site shows nothing of it', async () => {
+  test('the assistant reports a submission only when the site shows it', async () => {
     expect(await soon(clickSubmit(page.id))).toMatchObject({ success: true, submitted: false, evidence: '' })
     page.filings = ['琥珀狐 2027-01-02 审核中', ...(page.filings ?? [])]
     await vi.advanceTimersByTimeAsync(15_000)
     expect(await soon(probeReportPage(resolveReportContents(page.id)))).toMatchObject({ submitted: true })
   })
 
-  test('that the site refuses is no submission, though it speaks of an earlier one', async () => {
+  test('a submission that the site refuses is not reported as done, even if the site mentions an earlier one', async () => {
     const refusal = { submitFound: false, fileInputCount: 0, results: ['您有报备正在审核中，请等待审核结果'] }
     page.onEvent = () => page.change(refusal)
     expect(await soon(clickSubmit(page.id))).toMatchObject({ success: true, submitted: false, evidence: '' })
   })
 
-  test('of the user is seen in the list, too, where the form stays as it is', async () => {
+  test('the assistant finds the user’s own submission in the list of filings when the form stays as it is', async () => {
     const state = () => soon(probeReportPage(resolveReportContents(page.id)))
     await soon(highlightSubmit(page.id))
     page.filings = ['琥珀狐 2027-01-02 审核中', ...(page.filings ?? [])]
@@ -247,7 +247,7 @@ describe('the last click', () => {
     ['the user submits', confirmation, { alreadySubmitted: true }],
     ['the page goes elsewhere', { url: 'https://elsewhere.example/' }, { success: false }],
     ['the session ends', { loginModalVisible: true }, { error: '登录状态异常，未自动提交' }],
-  ])('does not come when %s in the last moment', async (_case, change, expected) => {
+  ])('the assistant does not submit the form when %s at the last moment', async (_case, change, expected) => {
     const click = clickSubmit(page.id)
     await vi.advanceTimersByTimeAsync(1000)
     page.change(change)
@@ -267,12 +267,12 @@ describe('the last click', () => {
     expect(submitObstacle(pageStateOf({ ...completeForm, ...reading }, []))).toContain(reason)
   })
 
-  test('is not said to have come when the page went away under it', async () => {
+  test('the user reads that nothing was clicked when the page goes away before the click', async () => {
     page.isLeaving = true
     await expect(soon(clickSubmit(page.id))).rejects.toThrow('没有点击')
   })
 
-  test('the box is ticked once', async () => {
+  test('the assistant ticks the commitment until it is ticked, and not again', async () => {
     page.change({ commitmentChecked: false })
     expect(await soon(checkCommitment(page.id))).toMatchObject({ success: false, error: /没有勾上/ })
     page.onEvent = () => page.change({ commitmentChecked: true })

@@ -73,7 +73,7 @@ export async function readFolderImages(folder: string): Promise<readonly ReportI
   if (!desktopRoots().some(root => isInside(root, letter))) throw new Error('只允许读取桌面上的授权书文件夹')
   if (!path.basename(letter).startsWith(letterPrefix)) throw new Error('不是启动器下载的授权书文件夹')
   const entries = await entriesIn(letter)
-  const names = entries.flatMap(entry => (entry.isFile() ? [entry.name] : [])).sort(asPeopleCount.compare)
+  const names = entries.flatMap(entry => (entry.isFile() ? [entry.name] : [])).sort(numericOrder.compare)
   const files = names.map(name => validateImageFile(path.join(letter, name)).catch(nullUnlessSystemError))
   return (await Promise.all(files)).filter(file => file !== null)
 }
@@ -83,7 +83,7 @@ function nullUnlessSystemError(error: NodeJS.ErrnoException): null {
   return null
 }
 
-const asPeopleCount = new Intl.Collator('zh-CN', { numeric: true, sensitivity: 'base' })
+const numericOrder = new Intl.Collator('zh-CN', { numeric: true, sensitivity: 'base' })
 
 const MAX_IMAGE_BYTES = 5 * 1024 * 1024
 

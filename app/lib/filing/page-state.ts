@@ -11,8 +11,8 @@ import { tuning } from './tuning.ts'
 /** Reads the state of the filing page. Never rejects: `error` says what couldn't be read. */
 export async function probeReportPage(filing: FilingView): Promise<ReportPageState> {
   const reading = await evaluateInPage(filing, readPage).catch(errorText)
-  const judgement = typeof reading === 'string' ? null : await watchOf(filing).judge(reading)
-  const state = { ...pageStateOf(reading, await readLoginState(filing)), ...judgement }
+  const submission = typeof reading === 'string' ? null : await watchOf(filing).checkSubmission(reading)
+  const state = { ...pageStateOf(reading, await readLoginState(filing)), ...submission }
   return looksBroken(state) ? { ...state, network: await checkReportReachabilityCached() } : state
 }
 

@@ -57,34 +57,34 @@ test.each<Case>([
   ['a full list, whose last entry has gone to the next page', list, [fresh, '春樱 11-08 审核中'], true],
   ['another entry in the last place', list, ['春樱 11-08 审核中', fresh], null],
   ['a filing that was withdrawn', list, ['夏柠 06-21 审核通过'], null],
-])('%s', (_what, page, filingsNow, submitted) => {
+])('the assistant knows whether %s proves a submission', (_what, page, filingsNow, submitted) => {
   const now = { ...form, ...page }
   const { isSubmitted, proof } = verdictOf({ before: form, now, confirmation: '', filingsBefore: old, filingsNow })
   expect(isSubmitted).toBe(submitted)
   expect(proof !== '').toBe(submitted === true)
 })
 
-test('a first filing is the one in a list that was empty', () => {
+test('a single entry in a list that was empty proves a first filing, several do not', () => {
   const evidence = { before: form, now: { ...form, ...list }, confirmation: '', filingsBefore: [] }
   expect(verdictOf({ ...evidence, filingsNow: [fresh] }).isSubmitted).toBe(true)
   expect(verdictOf({ ...evidence, filingsNow: old }).isSubmitted).toBeNull()
 })
 
-test('words about a review prove nothing, even with an empty list: only its new entry does', () => {
+test('a message about a review proves no submission, a new entry in the list does', () => {
   const now = { ...form, ...noForm, isSubmitPressed: true, results: ['您的实名认证审核中，请耐心等待'] }
   const verdict = (filingsNow: Filings) =>
     verdictOf({ before: form, now, confirmation: '', filingsBefore: [], filingsNow }).isSubmitted
   expect([null, [], [fresh]].map(verdict)).toEqual([null, null, true])
 })
 
-test('of two earlier filings that look alike, one that is decided is no new one', () => {
+test('a decision on one of two earlier filings that look alike does not count as a new filing', () => {
   const [decided, waiting] = [`${fresh.replace('审核中', '审核通过')} 下载证书`, fresh]
   const evidence = { before: form, now: { ...form, ...list }, confirmation: '', filingsBefore: [waiting, waiting] }
   expect(verdictOf({ ...evidence, filingsNow: [decided, waiting] }).isSubmitted).toBeNull()
   expect(verdictOf({ ...evidence, filingsNow: [waiting, decided, waiting] }).isSubmitted).toBe(true)
 })
 
-test('a confirmation above the form counts once the form is gone', () => {
+test('a confirmation above the form proves a submission once the form is gone', () => {
   const evidence = { before: form, confirmation: '', filingsBefore: null, filingsNow: null }
   const above = verdictOf({ ...evidence, now: { ...form, results: [hint, '提交成功'] } })
   expect(above.isSubmitted).toBe(false)

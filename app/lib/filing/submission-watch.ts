@@ -61,7 +61,8 @@ class SubmissionWatch {
     if (this.#form) this.#lastListRead = { page: this.#form, until: Date.now() + 3000, filings: Promise.resolve(null) }
   }
 
-  async judge(reading: PageReading) {
+  /** Returns whether the letter has been submitted, as far as this and earlier readings of the page show it. */
+  async checkSubmission(reading: PageReading) {
     const now = { ...reading, isSubmitPressed: reading.isSubmitPressed || this.#isClicked }
     if (now.isLoaded && now.isSettled) this.#ownImages ??= now.uploadedImages
     const uploadedImages = Math.max(0, now.uploadedImages - (this.#ownImages ?? now.uploadedImages))

@@ -56,7 +56,7 @@ function alive(): number {
 }
 
 describe('the child', () => {
-  test('requests that come together share one child, and answers come in any order', async () => {
+  test('requests at the same time share one backend process, and are answered in any order', async () => {
     const client = clientOf()
     const order: string[] = []
     const [slow, quick] = await Promise.all([
@@ -69,7 +69,7 @@ describe('the child', () => {
     expect(slow.heard.map(request => request.id)).toEqual([1, 2])
   })
 
-  test('stray lines are passed over, and a failed answer is an answer', async () => {
+  test('stray output of the backend is ignored, and a failed answer does not restart it', async () => {
     const data = { success: false, error: 'no model loaded', name: 'line\u2028separator 猫' }
     const client = clientOf()
     expect(await ask(client, { reply: 'noise', data })).toEqual(data)
@@ -81,7 +81,7 @@ describe('the child', () => {
     ['crash', 10_000, 'VTS live bridge exited (code=3); stderr: no licence', 'BRIDGE_PROCESS_EXITED'],
     ['mute', 200, 'VTS live bridge startup timeout', 'BRIDGE_START_TIMEOUT'],
   ] as const)(
-    'one that begins with "%s" is gone before the request fails',
+    'a backend that begins with "%s" has ended before the request fails',
     async (script, startupTimeoutMs, error, code) => {
       const client = clientOf([script], { startupTimeoutMs, maxRequestRetries: 0 })
       expect(await Promise.all([ask(client), ask(client)])).toEqual(
@@ -92,13 +92,13 @@ describe('the child', () => {
     },
   )
 
-  test('a program that is missing is named', async () => {
+  test('a failed request names the backend program that is missing', async () => {
     const client = clientOf([], { spawnProcess: () => spawn('/nowhere/backend') })
     const error = 'spawn /nowhere/backend ENOENT (retried 1 time)'
     expect(await ask(client)).toMatchObject({ success: false, error, code: 'BRIDGE_PROCESS_ERROR' })
   })
 
-  test.skipIf(process.platform === 'win32')('one that will not end is never joined by a second', async () => {
+  test.skipIf(process.platform === 'win32')('no second backend starts while the first one does not end', async () => {
     const client = clientOf(['stubborn'], { shutdownTimeoutMs: 50 })
     await ask(client)
     const operation = vi.fn()
@@ -108,7 +108,7 @@ describe('the child', () => {
     expect(children).toHaveLength(1)
   })
 
-  test('one with a broken pipe is replaced, and new requests wait for that', async () => {
+  test('a backend with a broken pipe is replaced, and new requests wait for the next one', async () => {
     const client = clientOf(['slow to end', 'normal'], { maxRequestRetries: 0 })
     await ask(client)
     const open = ask(client, { reply: 'silence' })
@@ -119,7 +119,7 @@ describe('the child', () => {
     expect(await open).toMatchObject({ success: false, error: 'broken pipe', code: 'BRIDGE_PROCESS_ERROR' })
   })
 
-  test('closing ends it, fails what is open and lets nothing start again', async () => {
+  test('closing the client ends its backend, fails open requests and refuses new ones', async () => {
     const client = clientOf()
     await ask(client)
     const open = ask(client, { reply: 'silence' })
@@ -136,7 +136,7 @@ describe('failed requests', () => {
   const timeout = { success: false, error: 'VTS live bridge timeout', reason: 'connection' }
   const silence = (client: VtsLiveBridgeClient) => ask(client, { reply: 'silence' }, 0)
 
-  test('a busy child is kept, one that stays silent for long is replaced', async () => {
+  test('a busy backend is kept, one that has been silent for half a minute is replaced', async () => {
     const client = clientOf()
     await ask(client)
     for (const time of [0, 5000, 10_000]) {
@@ -152,7 +152,7 @@ describe('failed requests', () => {
     expect(pauses).toEqual([250])
   })
 
-  test('any answer resets the count of timeouts', async () => {
+  test('any answer of the backend resets its count of timeouts', async () => {
     const client = clientOf()
     await ask(client)
     await silence(client)
@@ -165,7 +165,7 @@ describe('failed requests', () => {
     expect(children).toHaveLength(1)
   })
 
-  test('what was open when the child died is asked again of a new one, after one pause', async () => {
+  test('requests that were open when the backend died are sent again to a new one, after one pause', async () => {
     const client = clientOf()
     await ask(client)
     const open = [ask(client, { after: 500 }), ask(client, { after: 500 })]
@@ -175,7 +175,7 @@ describe('failed requests', () => {
     expect(pauses).toEqual([250])
   })
 
-  test('a hotkey that was on its way is never sent again: it would turn its expression off', async () => {
+  test('a hotkey that may have arrived is never sent again: it would turn its expression off', async () => {
     const client = clientOf()
     await ask(client)
     const open = ask(client, { action: 'trigger_hotkey', reply: 'silence' })
@@ -185,7 +185,7 @@ describe('failed requests', () => {
     expect((await ask(client)).heard).toHaveLength(1)
   })
 
-  test('failures in a row space the restarts out', async () => {
+  test('the pauses between restarts of the backend grow while it cannot start', async () => {
     const client = clientOf([], {
       spawnProcess: () => {
         throw new Error('access denied')
@@ -202,7 +202,7 @@ describe('failed requests', () => {
   })
 })
 
-test('of the values for one target only the newest waits, and a forced one hands its force on', async () => {
+test('only the newest move of an item waits, and takes over `forceApply` from the one that it replaces', async () => {
   const client = clientOf()
   const move = (key: string, payload: object) =>
     client.requestLatest('move_item', key, { ...payload }, 5000) as Promise<Answer>
@@ -221,7 +221,7 @@ test('of the values for one target only the newest waits, and a forced one hands
 })
 
 describe('exclusive one-shots', () => {
-  test('run one after the other without a child; open requests are answered afterwards', async () => {
+  test('exclusive operations run one after the other without a backend; open requests are answered afterwards', async () => {
     const client = clientOf()
     await client.syncModelStyles()
     const steps: string[] = []
@@ -250,7 +250,7 @@ describe('exclusive one-shots', () => {
     ])
   })
 
-  test('a finished one does not wait for the next, which keeps the child away', async () => {
+  test('an exclusive operation returns at once when it ends, and the backend starts again only after the next one', async () => {
     const pause = Promise.withResolvers<void>()
     const client = clientOf(['normal'], { delay: () => pause.promise })
     await client.syncModelStyles({ revision: 1, groups: [] })
@@ -269,7 +269,7 @@ describe('exclusive one-shots', () => {
     expect(children).toHaveLength(2)
   })
 
-  test('a child that does not come back changes nothing for the operation', async () => {
+  test('an exclusive operation succeeds even if the backend cannot start again afterwards', async () => {
     const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
     const client = clientOf(['normal', 'crash'])
     await client.syncModelStyles()
@@ -279,7 +279,7 @@ describe('exclusive one-shots', () => {
     ])
   })
 
-  test('the one that runs when the launcher closes is the last', async () => {
+  test('no waiting operation starts once the launcher closes, and the running one may end', async () => {
     const client = clientOf()
     const end = Promise.withResolvers<void>()
     const running = client.runExclusiveOneShot(() => end.promise)
@@ -293,7 +293,7 @@ describe('exclusive one-shots', () => {
     ])
   })
 
-  test('only a function can be run', async () => {
+  test('an exclusive operation must be a function', async () => {
     const client = clientOf()
     const notCallable = 'stop' as unknown as () => void
     await expect(client.runExclusiveOneShot(notCallable)).rejects.toThrow(
@@ -305,7 +305,7 @@ describe('exclusive one-shots', () => {
 describe('model colours', () => {
   const groups = [{ stateKey: 'hair', color: { r: 1 } }]
 
-  test('are the first thing that a new child hears', async () => {
+  test('a new backend gets the model colours before any other request', async () => {
     const client = clientOf()
     expect(await client.syncModelStyles({ revision: 4, groups })).toMatchObject({ success: true, heard: { length: 1 } })
     await client.runExclusiveOneShot(() => {})
@@ -316,7 +316,7 @@ describe('model colours', () => {
     expect(heard[0]?.payload).not.toHaveProperty('forceApply')
   })
 
-  test('without any, a one-shot leaves the child away until it is needed', async () => {
+  test('without model colours, the backend starts again only when it is needed', async () => {
     const client = clientOf()
     await ask(client)
     await client.runExclusiveOneShot(() => {})
@@ -324,7 +324,7 @@ describe('model colours', () => {
     expect(await ask(client)).toMatchObject({ success: true })
   })
 
-  test('an unknown layer is refused', async () => {
+  test('an unknown layer of model colours is refused', async () => {
     expect(await clientOf().syncModelStyleLayer(' Overlay ', { groups })).toEqual({
       success: false,
       code: 'MODEL_STYLE_LAYER_INVALID',

@@ -28,7 +28,7 @@ function processOf(command: string): Promise<ProcessIdentity | null> {
   return start ? identityOf(start.pid) : Promise.resolve(null)
 }
 
-test('a command that hangs is named, and the next has its turn once the user has ended it', async () => {
+test('the user learns which command hangs, and the next one runs once they have ended it', async () => {
   const { VtsLiveBridgeClient } = await import('./client.ts')
   const client = new VtsLiveBridgeClient('test')
   script.answer({ 'launch-all': { hangs: true } })
@@ -46,7 +46,7 @@ test('a command that hangs is named, and the next has its turn once the user has
   expect(commands.endExclusiveCommand(hanging?.id ?? 0)).toMatchObject({ success: false })
 })
 
-test('a stop is only waited for no longer: it must save the users’ changes', async () => {
+test('a stop that the user no longer waits for keeps running: it must save their changes', async () => {
   script.answer({ stop: { hangs: true } })
   const stop = commands.runExclusively(() => bridge.callPython('stop'))
   const saving = await vi.waitFor(async () => (await processOf('stop')) ?? expect.unreachable(), 15_000)
@@ -56,7 +56,7 @@ test('a stop is only waited for no longer: it must save the users’ changes', a
   await endProcess(saving)
 })
 
-test('commands that block no others are not announced', async () => {
+test('the user does not hear of commands that block no others', async () => {
   expect(await bridge.callPython('check-vts')).toEqual({ success: true })
   expect(told).toEqual([])
 })

@@ -1,6 +1,7 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 import type { CommandName } from '../../../backend/commands/index.ts'
 import type { AnyAnswer, Result } from '../../../shared/results.ts'
+import { textMembers } from '../../../shared/text.ts'
 import type { ExclusiveCommand } from '../../bridge/events.ts'
 import { sendToPage } from '../shared.ts'
 
@@ -49,9 +50,7 @@ export async function withExclusiveCommand(
 const endedByUser: AnyAnswer = {
   success: false,
   cancelled: true,
-  error: '用户取消',
-  error_en: 'User cancelled',
-  error_ja: 'ユーザーがキャンセルしました',
+  ...textMembers('error', { zh: '用户取消', en: 'User cancelled', ja: 'ユーザーがキャンセルしました' }),
 }
 
 /** Ends the running command if it still has this id, so that a late click can't end the next one. */

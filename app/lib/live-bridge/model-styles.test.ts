@@ -41,7 +41,7 @@ describe('layers', () => {
     ],
     ['a step without groups clears presets and edits', [edited, preset({ groups: [] })], own],
     [
-      'so does a workflow start',
+      'a workflow start clears presets and edits',
       [edited, personal({ revision: 2, groups: [hair, eyes], clearPresetLayer: true })],
       own,
     ],
@@ -49,14 +49,14 @@ describe('layers', () => {
     expect(shown(stylesAfter(...start, ...changes))).toEqual(expected)
   })
 
-  test('later steps count more, and an edit counts most', () => {
+  test('colours of later steps lie over earlier ones, and edits of the user over all', () => {
     const { composed } = stylesAfter(...start, preset({ ...merge, groups: [eyes] }), edited)
     expect(composed?.groups.map(group => group.applicationOrder)).toEqual([undefined, undefined, 1, 1, 2, 2147483647])
     expect(composed?.groups.at(-1)).toMatchObject({ layer: 'preset', colorPolicy: 'override' })
   })
 })
 
-test('the sent revision rises with every change and never falls behind the own one', () => {
+test('each change of the colours is sent with a higher revision, and at least with that of the page', () => {
   const steps = [personal({ revision: 10 }), preset({}), preset({}), personal({ revision: '11.9' })]
   expect(steps.map((_, index) => stylesAfter(...steps.slice(0, index + 1)).composed?.revision)).toEqual([
     10, 11, 12, 13,
@@ -77,16 +77,16 @@ test.each([
     },
   ],
   [
-    'what is no plain data',
+    'a value that is no plain data',
     { revision: 7, groups: [1n] },
     { success: false, error: 'Model style snapshot is not serializable' },
   ],
-])('%s is refused and changes nothing', (_name, snapshot, answer) => {
+])('a list of colours with %s is refused and changes nothing', (_name, snapshot, answer) => {
   const styles = stylesAfter(personal({ revision: 6, groups: [hair] }))
   expect(withPersonalStyles(styles, snapshot)).toEqual({ styles, answer })
 })
 
-test('the same state is sent again, forced only where something asks for it', () => {
+test('unchanged colours are sent again, with `forceApply` only where something asks for it', () => {
   const snapshot = { revision: 6, groups: [hair] }
   const styles = stylesAfter(personal(snapshot))
   const forced = (directive: object) => withPersonalStyles(styles, { ...snapshot, ...directive })

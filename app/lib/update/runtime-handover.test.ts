@@ -24,7 +24,7 @@ test.each([
     'recovered',
   ],
   ['was recovered, but holds the drive', { ...saved, runtimeRecovered: true, vfsUnmounted: false }, 'blocked'],
-])('a runtime that %s is %s', (_case, answer, kind) => {
+])('before an update, a runtime that %s counts as %s', (_case, answer, kind) => {
   expect(judgeStop(answer).kind).toBe(kind)
 })
 
@@ -38,7 +38,7 @@ async function applicationData(): Promise<string> {
   return path.join(folder, 'TavrinLauncher')
 }
 
-test('a backup takes the cache files alone, and replaces older ones, not those of a recent reset', async () => {
+test('a backup before an update copies only cache files, and replaces older backups except those of a recent reset', async () => {
   const state = await applicationData()
   const backups = path.join(state, 'recovery_backups')
   for (const name of ['before-update-old', 'before-installer-update', 'reset-2027-01-01']) {
@@ -53,7 +53,7 @@ test('a backup takes the cache files alone, and replaces older ones, not those o
   expect((await readdir(backups)).toSorted()).toEqual([path.basename(made), 'reset-2027-01-01'])
 })
 
-test('without a cache there is nothing to back up', async () => {
+test('no backup is made before an update when there is no model cache', async () => {
   const state = await applicationData()
   expect(await createRuntimeRecoveryBackup('not saved')).toBe('')
   expect(await readdir(state).catch(() => [])).toEqual([])
@@ -62,7 +62,7 @@ test('without a cache there is nothing to back up', async () => {
   await expect(createRuntimeRecoveryBackup('not saved'), 'a cache that cannot be listed').rejects.toThrow()
 })
 
-test('the newest backup of all stays, and a week those that undo a reset', async () => {
+test('the newest backup is kept, and for a week also those that undo a reset', async () => {
   const backups = path.join(await applicationData(), 'recovery_backups')
   const day = 24 * 60 * 60
   for (const [name, age] of [

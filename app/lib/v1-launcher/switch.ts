@@ -65,7 +65,7 @@ async function withTarget(
   isCN: boolean,
   run: (target: Target) => Promise<V1SwitchResult>,
 ): Promise<V1SwitchResult> {
-  const texts = switchTexts[pageLanguage(!isCN)]
+  const texts = switchTexts(pageLanguage(!isCN))
   if (!vtsRoot) return failure(texts.noFolder)
   const folder = path.resolve(vtsRoot)
   const program = isCN ? 'Kestrow.exe' : 'launcher.exe'

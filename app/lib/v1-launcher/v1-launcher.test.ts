@@ -27,18 +27,18 @@ function program(change: (bytes: Buffer) => void = () => {}, size = 256): Buffer
 }
 
 test.each([
-  ['too short', program(() => {}, 255), 'not a regular executable'],
-  ['something else', program(bytes => bytes.write('PK')), 'DOS header'],
+  ['too few bytes', program(() => {}, 255), 'not a regular executable'],
+  ['another beginning', program(bytes => bytes.write('PK')), 'DOS header'],
   ['an early header', program(bytes => bytes.writeUInt32LE(40, 60)), 'PE offset'],
   ['a header beyond the end', program(bytes => bytes.writeUInt32LE(253, 60)), 'PE offset'],
   ['no header', program(bytes => bytes.write('NE', 64)), 'PE signature'],
-])('a program that is %s is refused', async (_case, bytes, reason) => {
+])('a V1 launcher with %s is refused', async (_case, bytes, reason) => {
   const file = path.join(await newFolder(), 'launcher.exe')
   await writeFile(file, bytes)
   await expect(validatePortableExecutable(file)).rejects.toThrow(reason)
 })
 
-test('the new program takes the place of the old one, and nothing else stays', async () => {
+test('a new V1 launcher replaces the old one, and leaves no other file', async () => {
   const folder = await newFolder()
   const [from, to] = [path.join(folder, 'new.tmp'), path.join(folder, 'launcher.exe')]
   await writeFile(to, 'old')
@@ -48,7 +48,7 @@ test('the new program takes the place of the old one, and nothing else stays', a
   expect(await readFile(to)).toEqual(program())
 })
 
-test('a link in its place is left alone', async () => {
+test('a link in the place of the V1 launcher is not replaced', async () => {
   const folder = await newFolder()
   const [from, to] = [path.join(folder, 'new.tmp'), path.join(folder, 'launcher.exe')]
   await writeFile(from, program())
@@ -67,7 +67,7 @@ test.each([
   ['http://gitee.example/owner/v1/releases/download/v1/Kestrow.exe', 'Unsafe'],
   ['https://me:secret@gitee.example/owner/v1/releases/download/v1/Kestrow.exe', 'Unsafe'],
   ['Kestrow.exe', 'Invalid'],
-])('%s is %s', (address, verdict) => {
+])('the address %s of a V1 launcher is judged as %s', (address, verdict) => {
   const v1Releases = {
     giteeWeb: 'https://gitee.example',
     giteeFiles: 'https://files.example',
@@ -96,7 +96,7 @@ async function serveReleases(answer: RequestListener): Promise<string> {
 test.each([
   ['hangs up', /请检查网络后重试/],
   ['has trouble', /未能安装：下载服务器目前没有提供可用的版本。请稍后重试/],
-])('a release service that %s: the user reads what to do', async (trouble, advice) => {
+])('the user reads what to do when the release service %s', async (trouble, advice) => {
   await serveReleases((_request, response) => {
     if (trouble === 'hangs up') response.destroy()
     else response.writeHead(503).end()
@@ -113,7 +113,7 @@ test.each([
   ['without a signature', program(), 'not signed by its maker'],
   ['that was cut off', program(() => {}, 255), 'is incomplete or damaged'],
   ['behind an open connection', 'http://files.example/launcher.exe', 'no version to offer'],
-])('a program %s never takes the place of the old one', async (_case, found, reason) => {
+])('a V1 launcher %s never replaces the old one', async (_case, found, reason) => {
   const address = await serveReleases(({ url }, response) => {
     const isProgram = url === '/launcher.exe'
     const assets = [{ name: 'launcher.exe', browser_download_url: `${address}/launcher.exe` }]
@@ -154,7 +154,7 @@ test('the launcher stays open until its last message has been read', async () =>
 })
 
 // Keep this test last: it closes the window, which can happen only once per process
-test('a program that waits for the models to be given back goes with the launcher', async () => {
+test('a downloaded V1 launcher that has not been installed is deleted when the launcher quits', async () => {
   await serveProgram()
   const folder = await newFolder()
   expect(await fetchV1Launcher(folder, false)).toEqual({ success: true })

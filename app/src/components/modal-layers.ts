@@ -54,7 +54,7 @@ function topLayer(): ModalLayer | undefined {
 }
 
 /** Keeps an element above all layers, where it can still be used. It must be a popover. */
-export function keepUsable(element: HTMLElement): void {
+export function keepAboveLayers(element: HTMLElement): void {
   usableElement = element
   raiseUsableElement()
 }

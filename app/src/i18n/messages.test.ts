@@ -9,13 +9,13 @@ const onlyInChineseEdition =
   /\/(account|artwork|douyin|filing|free-models|letters|shop)\b|backend\/services|letter|auth|validators|\.test\./
 
 /**
- * Finds Chinese messages where they are shown or returned. Those with an `…_en` member beside them bring their own
- * translations.
+ * Finds Chinese messages where they are shown or returned. Those with an `…_en` member or the `key` of a text beside
+ * them bring their own translations.
  */
 const messages =
-  /(?:\b(?:(?:show|while)[A-Z]\w+|updateProgress|tell)\(|\b(?:message|error|reason|suggestion|busyText|busyMessage)(?:: | = ))(?:[\w.()]+ \|\| )?(['"`])((?:(?!\1)[^\n])*\p{Script=Han}(?:(?!\1)[^\n])*)\1(?![^\n]*\n?[^\n]*_en)/gu
+  /(?<!\bkey: '[\w.]+',\s+)(?:\b(?:(?:show|while)[A-Z]\w+|updateProgress|tell)\(|\b(?:message|error|reason|suggestion|busyText|busyMessage)(?:: | = ))(?:[\w.()]+ \|\| )?(['"`])((?:(?!\1)[^\n])*\p{Script=Han}(?:(?!\1)[^\n])*)\1(?![^\n]*\n?[^\n]*_en)/gu
 
-test('every Chinese message has its other languages in a texts.json', async () => {
+test('every Chinese message has its other languages in messages.json', async () => {
   await useTexts('en-US')
   const sources = globSync(['app/{src,lib,ipc}/**/*.ts', 'backend/**/*.ts'], { cwd: root })
   const left = sources

@@ -25,17 +25,39 @@ test('every text in use exists', () => {
     // Keys in tables: any quoted text that begins with the name of a text group and is no file name
     new RegExp(`(['"\`])((?:${groups})(?:\\.\\w+)+)(?<!\\.(?:ts|js|json|css|html|png|svg|zip|exe|log))\\1`, 'g'),
   ]
-  const used = sources.flatMap(({ name, text }) =>
+  const inPage = sources.flatMap(({ name, text }) =>
     uses.flatMap(use => [...text.matchAll(use)].map(([, , key = '']) => ({ name, key }))),
   )
+  const used = [...inPage, ...sentByBackend()]
   const missing = used.flatMap(({ name, key }) => (keys.has(key) ? [] : [`${key} (${name})`]))
   expect([...new Set(missing)]).toEqual([])
+})
+
+test('the texts of pages have keys: Chinese messages of others stand in messages.json alone', () => {
+  const chinese = globSync('**/texts.json', { cwd: page }).flatMap(name => {
+    const names = Object.keys(JSON.parse(readFileSync(path.join(page, name), 'utf8')))
+    return names.filter(key => /\p{Script=Han}/u.test(key)).map(key => `${name}: ${key}`)
+  })
+  expect(chinese).toEqual([])
 })
 
 test('keys are written out, in a table where they are chosen at run time', () => {
   const built = /\btr?\(\s*(?:`[^`]*\$\{|['"][\w.]+['"]\s*\+)[^\n]*/g
   expect(sources.flatMap(({ name, text }) => (text.match(built) ?? []).map(use => `${name}: ${use}`))).toEqual([])
 })
+
+/** Keys of the steps that the backend reports. */
+function sentByBackend() {
+  const backend = path.join(import.meta.dirname, '../../../backend')
+  return globSync('**/*.ts', { cwd: backend, exclude: ['**/*.test.ts'] }).flatMap(name =>
+    [...readFileSync(path.join(backend, name), 'utf8').matchAll(/\bkey: '([\w.]+)',\s+message:/g)].map(
+      ([, key = '']) => ({
+        name,
+        key,
+      }),
+    ),
+  )
+}
 
 function keysIn(texts: UnknownRecord, group = ''): string[] {
   return Object.entries(texts).flatMap(([name, value]) =>

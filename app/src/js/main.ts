@@ -1,6 +1,7 @@
 // The shared style sheets are imported before those of the pages, which may refine them
 import '../styles/main.css'
 import './open-settings.ts'
+import '../services/published-api.ts'
 import '../services/saving-notice.ts'
 import '../utils/page-names.ts'
 import '../work-notice/work-notice.ts'

@@ -1,40 +1,27 @@
 import { isRecord } from '../../../shared/records.ts'
-import {
-  type BundleExportRequest,
-  type BundleImportRequest,
-  type BundleInstallation,
-  type ColorOverlayPreset,
-  type ControlPanelRequests,
-  controlPanelRequests,
-  type KeyTriggers,
-  type ModelMove,
-  type StyleLayer,
+import type {
+  BundleExportRequest,
+  BundleImportRequest,
+  BundleInstallation,
+  ColorOverlayPreset,
+  KeyTriggers,
+  ModelMove,
+  StyleLayer,
 } from '../../bridge/control-panel.ts'
-import type { ArgumentsFor } from '../../bridge/table.ts'
 import type { ApiService } from './api-service.ts'
 import { cpStateStore } from './cp-state-store.ts'
 
 /** Operations whose arguments differ from those of their requests. */
 const operations = {
-  /** Sends a request of the control panel. Without `args`, it is sent without arguments. */
-  _cp<Asked extends keyof ControlPanelRequests>(this: ApiService, name: Asked, args?: ArgumentsFor<Asked>) {
-    return this._invokeData(
-      name,
-      args ?? ([] as readonly never[] as ArgumentsFor<Asked>),
-      controlPanelRequests[name].fallback,
-    )
-  },
-
-  _cpObject<Asked extends keyof ControlPanelRequests>(this: ApiService, name: Asked, given: ArgumentsFor<Asked>[0]) {
-    return this._invokeData(name, given, controlPanelRequests[name].fallback)
-  },
-
   cpUpdateHotkeyTriggers(this: ApiService, hotkeyId: string, triggers: KeyTriggers) {
-    return this._cpObject('cpUpdateHotkeyTriggers', { hotkey_id: hotkeyId, triggers_json: JSON.stringify(triggers) })
+    return this._requestOrFailure('cpUpdateHotkeyTriggers', {
+      hotkey_id: hotkeyId,
+      triggers_json: JSON.stringify(triggers),
+    })
   },
 
   cpUpdateMultipleHotkeyTriggers(this: ApiService, updates: Readonly<Record<string, KeyTriggers>> = {}) {
-    return this._cpObject('cpUpdateMultipleHotkeyTriggers', { updates_json: JSON.stringify(updates) })
+    return this._requestOrFailure('cpUpdateMultipleHotkeyTriggers', { updates_json: JSON.stringify(updates) })
   },
 
   cpModelStyleLayerSync(
@@ -42,30 +29,30 @@ const operations = {
     layer: StyleLayer['layer'] = 'preset',
     snapshot: StyleLayer['snapshot'] = {},
   ) {
-    return this._cpObject('cpModelStyleLayerSync', { layer, snapshot })
+    return this._requestOrFailure('cpModelStyleLayerSync', { layer, snapshot })
   },
 
   /** Leaves out files that come with VTube Studio, unless the user or the caller wants them in the bundle. */
   cpExportShare(this: ApiService, share: BundleExportRequest = {}) {
     const skipped = share.skip_builtin_assets ?? skipsBuiltinAssets()
-    return this._cpObject('cpExportShare', { ...share, skip_builtin_assets: skipped })
+    return this._requestOrFailure('cpExportShare', { ...share, skip_builtin_assets: skipped })
   },
 
   cpImportShare(this: ApiService, share: BundleImportRequest = {}) {
-    return this._cpObject('cpImportShare', this._withRuntimeWatchdogContext(share))
+    return this._requestOrFailure('cpImportShare', this._withRuntimeWatchdogContext(share))
   },
 
   cpInstallBundleAssets(this: ApiService, bundle: BundleInstallation) {
-    return this._cpObject('cpInstallBundleAssets', this._withRuntimeWatchdogContext(bundle))
+    return this._requestOrFailure('cpInstallBundleAssets', this._withRuntimeWatchdogContext(bundle))
   },
 
   cpWriteBgAndTrigger(this: ApiService, backgroundName = '', reloadWait = 4) {
-    return this._cpObject('cpWriteBgAndTrigger', { trigger_bg_name: backgroundName, reload_wait: reloadWait })
+    return this._requestOrFailure('cpWriteBgAndTrigger', { trigger_bg_name: backgroundName, reload_wait: reloadWait })
   },
 
   cpMoveModel(this: ApiService, move: ModelMove = {}) {
     const known = modelMoveMembers.filter(member => member in move).map(member => [member, move[member]])
-    return this._cpObject('cpMoveModel', Object.fromEntries(known))
+    return this._requestOrFailure('cpMoveModel', Object.fromEntries(known))
   },
 
   cpCoSaveCustom(
@@ -74,15 +61,15 @@ const operations = {
     options: { readonly preserveExisting?: boolean } = {},
   ) {
     const preserveExisting = options.preserveExisting === true
-    return this._cpObject('cpCoSaveCustom', { id: preset?.id || '', preset, preserveExisting })
+    return this._requestOrFailure('cpCoSaveCustom', { id: preset?.id || '', preset, preserveExisting })
   },
 
   cpCoSaveWindow(this: ApiService, preset: Partial<ColorOverlayPreset>) {
-    return this._cpObject('cpCoSaveWindow', { id: preset?.id || '', preset })
+    return this._requestOrFailure('cpCoSaveWindow', { id: preset?.id || '', preset })
   },
 
   cpCoTrigger(this: ApiService, presetId: string, reloadIfNeeded = true) {
-    return this._cpObject('cpCoTrigger', { presetId, reloadIfNeeded })
+    return this._requestOrFailure('cpCoTrigger', { presetId, reloadIfNeeded })
   },
 }
 

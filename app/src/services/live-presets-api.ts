@@ -1,4 +1,3 @@
-import { livePresetRequests } from '../../bridge/live-presets.ts'
 import type { ArgumentsFor } from '../../bridge/table.ts'
 import { features } from '../config/features.ts'
 import type { ApiService } from './api-service.ts'
@@ -6,11 +5,9 @@ import type { ApiService } from './api-service.ts'
 const operations = {
   /** Returns a workflow of a live preset. Uses this edition if the caller names none. */
   officialLivePresetWorkflow(this: ApiService, request: ArgumentsFor<'officialLivePresetWorkflow'>[0]) {
-    const { fallback } = livePresetRequests.officialLivePresetWorkflow
-    return this._invokeData(
+    return this._requestOrFailure(
       'officialLivePresetWorkflow',
-      [request && { edition: features.getEdition(), ...request }],
-      fallback,
+      request && { edition: features.getEdition(), ...request },
     )
   },
 }

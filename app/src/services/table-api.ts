@@ -18,14 +18,16 @@ type Operations = { [Asked in Name]: (...args: ArgumentsFor<Asked>) => Promise<A
 
 /** Requests whose answer is a bare value, which can't report a failure. */
 type BareName = { [Asked in Name]: AnswerTo<Asked> extends { readonly success: boolean } ? never : Asked }[Name]
-type LetterName = 'checkAuthDownloadStatus' | 'openFolder' | 'saveAuthImages' | 'updateAuthInfo'
+type OtherName = 'launchAllModels' | 'checkAuthDownloadStatus' | 'openFolder' | 'saveAuthImages' | 'updateAuthInfo'
 
 /** Requests that reject when the call fails. All others return a failed answer. */
-const rejecting: Readonly<Record<BareName | LetterName, true>> = {
+const rejecting: Readonly<Record<BareName | OtherName, true>> = {
   getAppVersion: true,
   getLogPath: true,
   checkDriveExists: true,
   chosenFilePath: true,
+  scanModelCatalog: true,
+  launchAllModels: true,
   checkAuthDownloadStatus: true,
   openFolder: true,
   saveAuthImages: true,
@@ -84,7 +86,7 @@ function operationFor(name: Name, row: AnyRequest) {
   // a web service may leave out members that the page reads
   const members = 'command' in row ? fallback : {}
   return async function (this: ApiService, ...args: ArgumentsFor<Name>) {
-    if (fallback) return Object.assign({}, members, await this._invokeData(name, args, fallback))
+    if (fallback) return Object.assign({}, members, await this._requestOrFailure(name, ...args))
     const answer = this._request(name, ...args)
     return name in rejecting ? answer : answer.catch(failure)
   }

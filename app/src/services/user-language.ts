@@ -5,7 +5,7 @@ import { fillIn, i18n, textsIn } from './i18n.ts'
 
 /**
  * Translates a Chinese message into the user's language, since many messages are passed on, returned and stored in
- * Chinese. Their translations are in a `texts.json`, under the Chinese text as the key, or came with the message.
+ * Chinese. Their translations are in `i18n/messages.json`, with the Chinese text as the key, or came with the message.
  */
 export function inUserLanguage(message: string): string {
   if (!/\p{Script=Han}/u.test(message)) return message
@@ -29,9 +29,7 @@ export function joinedNames(names: readonly string[]): string {
 
 /** Returns why a request failed, as far as its answer says it. */
 export function reasonOf(answer: object): string {
-  const message = 'message' in answer ? textOf(answer.message) : ''
-  // `apiService` gives a failure without any text the message "error"
-  return textInUserLanguage(answer, 'error') || inUserLanguage(message === 'error' ? '' : message)
+  return textInUserLanguage(answer, 'error') || inUserLanguage('message' in answer ? textOf(answer.message) : '')
 }
 
 /**

@@ -5,6 +5,7 @@ import type { UpdateDownloadResult } from '../../bridge/update.ts'
 import { addresses } from '../config/addresses.ts'
 import { features } from '../config/features.ts'
 import { apiService } from '../services/api-service.ts'
+import { i18n } from '../services/i18n.ts'
 import { openExternalUrl } from '../utils/open-external-url.ts'
 import { installerAddresses } from './release-notes.ts'
 
@@ -35,7 +36,7 @@ export class UpdateChecker {
   }
 
   async checkForUpdates(): Promise<UpdateCheckResult> {
-    if (this.isChecking) return { hasUpdate: false, error: '正在检查中...' }
+    if (this.isChecking) return { hasUpdate: false, error: i18n.t('update.checkRunning') }
     const address = features.getFeatures().updateApiUrl
     if (!address) return { hasUpdate: false }
     this.isChecking = true
@@ -51,7 +52,7 @@ export class UpdateChecker {
 
   /** Downloads and starts the installer that the last check has found. */
   async downloadAndInstall(): Promise<UpdateDownloadResult> {
-    if (this.downloadUrls.length === 0) throw new Error('没有可用的下载地址')
+    if (this.downloadUrls.length === 0) throw new Error(i18n.t('update.noAddress'))
     return apiService.downloadUpdate(
       this.downloadUrls,
       this.getReleasePageUrl(),
@@ -85,7 +86,7 @@ export class UpdateChecker {
 async function latestRelease(address: string): Promise<UnknownRecord> {
   const answer = await apiService.officialReleaseList({ address })
   if (!answer.success) throw new Error(answer.error || answer.message)
-  if (!isRecord(answer.releases)) throw new Error('发布信息无法读取，请稍后重试')
+  if (!isRecord(answer.releases)) throw new Error(i18n.t('update.releaseUnreadable'))
   return answer.releases
 }
 

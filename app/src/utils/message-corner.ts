@@ -1,4 +1,4 @@
-import { keepUsable } from '../components/modal-layers.ts'
+import { keepAboveLayers } from '../components/modal-layers.ts'
 import { Countdown } from './countdown.ts'
 
 /**
@@ -53,7 +53,7 @@ export function putInCorner(message: Message, duration?: number): CloseMessage {
   const permanent = [...shown].find(other => other.countdown === undefined)
   corner.insertBefore(element, entry.countdown && permanent ? permanent.message.element : null)
   showOlderCount()
-  keepUsable(corner)
+  keepAboveLayers(corner)
   if (!corner.classList.contains('is-unfolded')) entry.countdown?.run()
   return close
 }

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { useTexts } from '../i18n/use-texts.ts'
 import { textsIn } from '../services/i18n.ts'
-import { translateProgressMessage } from './progress-texts.ts'
+import { progressText, translateProgressMessage } from './progress-texts.ts'
 
 beforeEach(() => useTexts('en-US'))
 afterEach(() => {
@@ -20,6 +20,10 @@ test.each([
   ['启动完成！', 'launchComplete'],
 ])('"%s" is shown as the text %s', (message, key, seconds = '') => {
   expect(translateProgressMessage(message)).toBe(String(textsIn('progress')[key]).replace('{seconds}', seconds))
+})
+
+test('a step of our own backend is shown by its key', () => {
+  expect(progressText({ key: 'progress.packingAssets', message: '正在打包素材...' })).toBe('Packing files...')
 })
 
 test.each(['启动完成!', 'Preparing...', ''])('"%s" stays as it is', message => {

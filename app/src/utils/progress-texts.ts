@@ -1,7 +1,16 @@
+import type { ProgressMessage } from '../../bridge/events.ts'
 import { i18n, type TextParameters } from '../services/i18n.ts'
 import { inUserLanguage } from '../services/user-language.ts'
 
-/** Translates a progress text of the backend, which writes Chinese, into the user's language. */
+/** Key of the step in which VTube Studio asks its user to let the launcher in. */
+export const permissionAsked = 'progress.permissionAsked'
+
+/** Returns what the backend does now, in the user's language. */
+export function progressText({ key, message }: Pick<ProgressMessage, 'key' | 'message'>): string {
+  return key ? i18n.t(key) : translateProgressMessage(message)
+}
+
+/** Translates the Chinese progress text of another backend program, which sends no key, into the user's language. */
 export function translateProgressMessage(message: string | null | undefined): string {
   if (!message) return ''
   if (typeof message !== 'string') return message

@@ -1,5 +1,5 @@
 import { PassThrough } from 'node:stream'
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { Browser } from '../browser.ts'
 import { ProtocolPipe } from '../protocol.ts'
 import { SiteHealthCheck } from './site-health-check.ts'
@@ -23,7 +23,7 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
-it('loses patience with a site only while there is nothing to see', async () => {
+test('a site that loads for 30 s counts as silent only while there is nothing to see', async () => {
   await happens('Page.frameStartedLoading', { frameId: 'site' })
   vi.advanceTimersByTime(29_000)
   expect(state.current).toMatchObject({ isLoading: true, trouble: null })
@@ -37,7 +37,7 @@ it('loses patience with a site only while there is nothing to see', async () => 
   expect(state.current.trouble).toBeNull()
 })
 
-it('knows what is wrong, and pays no heed to frames inside the page', async () => {
+test('the failure or crash of a site is noticed, that of a frame inside it is not', async () => {
   await happens('Page.frameNavigated', { frame: { id: 'site', url: address } })
   await happens('Page.frameNavigated', { frame: { id: 'advertisement', url: 'chrome-error://x', unreachableUrl: 'x' } })
   expect(state.current).toMatchObject({ address, trouble: null })
@@ -52,7 +52,7 @@ it('knows what is wrong, and pays no heed to frames inside the page', async () =
   expect(state.current.trouble).toBe('crashed')
 })
 
-it('notices a page that hangs, but not one that waits for an answer', async () => {
+test('a site that hangs is noticed, one that waits for an answer of the user is not', async () => {
   await happens('Page.javascriptDialogOpening', {})
   pulse.start()
   await vi.advanceTimersByTimeAsync(20_000)

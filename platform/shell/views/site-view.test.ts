@@ -4,7 +4,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import os from 'node:os'
 import path from 'node:path'
-import { afterAll, beforeAll, expect, it, onTestFinished, vi } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { startWebShop } from '../../../simulators/web-shop/index.ts'
 import { startBrowser } from '../browser.ts'
 import { evaluate } from '../evaluation.ts'
@@ -34,7 +34,7 @@ afterAll(async () => {
   await rm(folder, { recursive: true })
 })
 
-it('shows a site that refuses frames, and leads it back and forth', async () => {
+test('a site that refuses frames is shown, and goes back and forward', async () => {
   await shows('Quorel Atelier')
   expect(view.state).toMatchObject({ address: shop.address, isLoading: false, canGoBack: false, trouble: null })
   await clickOn('a[href="/items/velvet"]')
@@ -45,7 +45,7 @@ it('shows a site that refuses frames, and leads it back and forth', async () => 
   expect(view.state).toMatchObject({ canGoBack: false, canGoForward: true })
 })
 
-it('leads back past what only a hidden frame has done', async () => {
+test('a site goes back past what only a hidden frame has done', async () => {
   await clickOn('a[href="/items/velvet"]')
   await shows('Velvet Noctis')
   await view.evaluate(`(async () => {
@@ -63,7 +63,7 @@ it('leads back past what only a hidden frame has done', async () => {
   await shows('Quorel Atelier')
 })
 
-it('tells the address of every new window that the site wants, and opens none', async () => {
+test('the launcher learns the address of every window that a site wants to open, and none opens', async () => {
   const wanted: string[] = []
   view.on('popup', address => wanted.push(new URL(address).pathname))
   for (const [index, link] of ['#new-window', '#by-script', '#empty-first'].entries()) {
@@ -77,7 +77,7 @@ it('tells the address of every new window that the site wants, and opens none', 
   expect(wanted).toHaveLength(3)
 })
 
-it('guards frames of other sites, too', async () => {
+test('frames inside a site can open no windows or programs either', async () => {
   const advertisement = createServer((_, response) => {
     response.setHeader('Content-Type', 'text/html').end(`<script>
       location = 'bytedance://dispatch_message/'
@@ -95,7 +95,7 @@ it('guards frames of other sites, too', async () => {
   advertisement.close()
 })
 
-it('lies where the launcher has a place for it', async () => {
+test('a site lies where the launcher has a place for it', async () => {
   const place = { left: 120, top: 90, width: 640, height: 480 }
   await view.place({ ...place, radius: 0, covers: [] })
   const bounds = () => view.evaluate('[screenX, screenY, outerWidth, outerHeight]')
@@ -103,7 +103,7 @@ it('lies where the launcher has a place for it', async () => {
   await view.place(null)
 })
 
-it('gives the site nothing of the launcher', async () => {
+test('a site can reach nothing of the launcher', async () => {
   const foreign = await view.evaluate(
     `Object.getOwnPropertyNames(globalThis).filter(name => /launcher|window_/i.test(name))`,
   )
@@ -111,7 +111,7 @@ it('gives the site nothing of the launcher', async () => {
   expect(await view.evaluate(`fetch('https://launcher.invalid/index.html').catch(() => 'refused')`)).toBe('refused')
 })
 
-it('puts files into an input of the page', async () => {
+test('the launcher puts files into an input of a site', async () => {
   const file = path.join(folder, '授权书 1.png')
   await writeFile(file, 'picture')
   await view.evaluate(`document.body.insertAdjacentHTML('beforeend', '<input type="file" class="upload">')`)
@@ -120,7 +120,7 @@ it('puts files into an input of the page', async () => {
   expect(await view.setFiles('input.missing', [file])).toBe(false)
 })
 
-it('says what is wrong with a site, and tries again', async () => {
+test('a site that could not be loaded is reported, and can be loaded again', async () => {
   view.load(`${shop.address}gone`)
   await expect.poll(() => view.state).toMatchObject({ address: `${shop.address}gone`, trouble: 'failed' })
   view.load(shop.address)
@@ -128,7 +128,7 @@ it('says what is wrong with a site, and tries again', async () => {
   expect(view.state.trouble).toBeNull()
 })
 
-it('remembers the visitor when the launcher starts again', async () => {
+test('a site remembers its visitor after a restart of the launcher, until its cookies are deleted', async () => {
   expect(shop.visits.at(-1)?.visitsBefore).toBeGreaterThan(0)
   const before = shop.visits.length
   await shell.close()
@@ -141,7 +141,7 @@ it('remembers the visitor when the launcher starts again', async () => {
   expect(await view.cookies()).toEqual([])
 })
 
-it('shows a site in one window of its own, too, also for a double click', async () => {
+test('a double click opens only one window for a site', async () => {
   for (const item of ['yuzu', 'ember']) {
     const site = { ...options, store: 'guides', address: `${shop.address}items/${item}` }
     const before = shop.pictures.length
@@ -151,7 +151,7 @@ it('shows a site in one window of its own, too, also for a double click', async 
   expect(shop.visits.at(-1)?.visitsBefore).toBe(1)
 })
 
-it('lets nothing in that window run a script in the page around it', async () => {
+test('a link in the window of a site can run no script in the page around it', async () => {
   const log = () => {}
   const launcher = await startBrowser({ folder: path.join(folder, 'around'), launcher: null, log })
   onTestFinished(() => launcher.end())

@@ -36,7 +36,7 @@ export class FilingWebview {
   }
 
   /** Loads the filing page again. Resolves when it is loaded, has failed, or takes longer than 20 seconds. */
-  async loadAnew(): Promise<void> {
+  async loadAgain(): Promise<void> {
     const { element } = this
     if (!element) return
     const loaded = new Promise<void>(resolve => {

@@ -20,7 +20,7 @@ vi.mock('./filing-webview.ts', () => ({
     element = { state: { trouble: null } }
     ensure() {}
     getWebContentsId = async () => 7
-    async loadAnew() {
+    async loadAgain() {
       site.loads += 1
       if (site.canLoad) site.page = site.form
     }
@@ -180,7 +180,7 @@ test('a site that opens its list while the form reloads is sent back to the form
   await panel.open(kohaku)
   panel.close()
   const list = { ...site.form, pageReady: false, onListPage: true }
-  vi.spyOn(panel.webview, 'loadAnew').mockImplementationOnce(async () => void Object.assign(site, { page: list }))
+  vi.spyOn(panel.webview, 'loadAgain').mockImplementationOnce(async () => void Object.assign(site, { page: list }))
   await panel.open(mochi)
   await vi.advanceTimersByTimeAsync(10_000)
   expect(site.filed).toBe(2)
@@ -469,7 +469,7 @@ test.each(['logout', 'again'] as const)('nor when the window is closed right aft
   await panel.open(kohaku)
   const answer = Promise.withResolvers<object>()
   Object.assign(bridge.answers, { douyinReportLogout: answer.promise })
-  vi.spyOn(panel.webview, 'loadAnew').mockImplementation(async () => void (await answer.promise))
+  vi.spyOn(panel.webview, 'loadAgain').mockImplementation(async () => void (await answer.promise))
   const work = buttons[action]()
   panel.close()
   await vi.advanceTimersByTimeAsync(100)

@@ -157,7 +157,7 @@ export class DouyinReportPanel {
     const page = this.webview.element?.state.trouble ? null : await earlier.refreshState()
     // An image may still appear after its upload has failed
     const isFresh = earlier.steps.upload.status === 'pending' && page?.success && page.pageReady && isEmptyForm(page)
-    if (opening.current && !isFresh) await this.webview.loadAnew()
+    if (opening.current && !isFresh) await this.webview.loadAgain()
   }
 
   async #checkPage(): Promise<void> {
@@ -231,7 +231,7 @@ export class DouyinReportPanel {
     }
     this.#leftovers = 'cleared'
     this.#poll.stop()
-    await this.webview.loadAnew()
+    await this.webview.loadAgain()
     if (controller !== this.controller || !this.isOpen()) return
     this.#poll.start()
     await this.#runWhenReady()
@@ -339,7 +339,7 @@ export class DouyinReportPanel {
     this.#offer('logout', false)
     this.#showStatus({ kind: 'info', text: '已退出当前抖音账号，请在下方重新扫码登录。' })
     // The page of the previous account still looks signed in
-    await this.webview.loadAnew()
+    await this.webview.loadAgain()
     await this.#runWhenReady()
   }
 
@@ -347,7 +347,7 @@ export class DouyinReportPanel {
   async #fileAgain(): Promise<void> {
     this.controller?.startOver()
     this.#showStatus({ kind: 'info', text: '正在重新打开报备页…' })
-    await this.webview.loadAnew()
+    await this.webview.loadAgain()
     if (!this.isOpen()) return
     this.#poll.start()
     await this.#runWhenReady()
@@ -356,7 +356,7 @@ export class DouyinReportPanel {
   async #retryNetwork(): Promise<void> {
     this.#offer('retry', false)
     this.#showStatus({ kind: 'info', text: '正在重新连接抖音…' })
-    await this.webview.loadAnew()
+    await this.webview.loadAgain()
     const page = await this.controller?.refreshState()
     if (page && isOffline(page)) return this.#reportNetwork(page)
     this.#showStatus({ kind: 'info', text: '已重新连接，请在下方页面扫码登录。' })

@@ -13,7 +13,7 @@ export function downloadProgress(event: ProgressMessage): ShownProgress | null {
   const { downloaded = 0, total = 0, speed = 0, percent = 0, message = '' } = event
   const title = event.title || event.packageId || i18n.t('livePresets.officialPackage')
   const downloadStats = [sizeText(downloaded, total), speed > 0 ? `${formatBytes(speed)}/s` : ''].filter(Boolean)
-  const phase = localizedBackendProgressMessage(message, title)
+  const phase = event.key ? i18n.t(event.key, { title }) : localizedBackendProgressMessage(message, title)
   return {
     message: downloadStats.length > 0 ? `${phase}（${downloadStats.join(' · ')}）` : phase,
     progress: total > 0 ? percent : 45,
@@ -25,6 +25,7 @@ function sizeText(downloaded: number, total: number): string {
   return downloaded > 0 ? i18n.t('livePresets.downloadedBytes', { bytes: formatBytes(downloaded) }) : ''
 }
 
+/** Recognises the step by the words of another backend program. */
 export function localizedBackendProgressMessage(message: string, title: string): string {
   if (/连接官方包下载|connecting/i.test(message)) return i18n.t('livePresets.connectingOfficialDownload')
   if (/下载完成.*校验|download.*verif/i.test(message)) return i18n.t('livePresets.verifyingOfficialPackage')

@@ -366,6 +366,7 @@ test.each<[string, object | null]>([
 
 test.each([
   [{ message: '正在连接官方包下载...' }, 'connectingOfficialDownload', 45],
+  [{ key: 'livePresets.verifyingOfficialPackage', message: '…' }, 'verifyingOfficialPackage officialPackage', 45],
   [
     { message: '官方包下载完成，正在校验...', total: 2048, downloaded: 2048, percent: 100 },
     'verifyingOfficialPackage（2.0KB / 2.0KB）',

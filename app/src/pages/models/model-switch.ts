@@ -1,6 +1,6 @@
 import { delay } from '../../../../shared/async/time-limit.ts'
 import { textOf } from '../../../../shared/records.ts'
-import type { Result } from '../../../../shared/results.ts'
+import type { Refused, Result } from '../../../../shared/results.ts'
 import { apiService } from '../../services/api-service.ts'
 import { i18n } from '../../services/i18n.ts'
 import { isVtsClosed } from '../../services/late-answer.ts'
@@ -31,7 +31,7 @@ export async function waitAndLoadModelViaApi(launch: Launch, name: string, wait:
   let lastFailure: Failure | undefined
   for (;;) {
     const seconds = (Date.now() - startedAt) / 1000
-    if (seconds >= timeoutSeconds) return { success: false, ...(lastFailure ?? notReadyInTime) }
+    if (seconds >= timeoutSeconds) return { success: false, ...(lastFailure ?? notReady(i18n.t('launch.apiTimedOut'))) }
     const percent = progressBase + Math.floor(progressSpan * (seconds / timeoutSeconds))
     launch.page.updateProgress(i18n.t('progress.waitingVtsApiModel', { seconds: Math.floor(seconds) }), percent)
 
@@ -40,32 +40,16 @@ export async function waitAndLoadModelViaApi(launch: Launch, name: string, wait:
       if (loaded.success || isFinalAnswer(loaded)) return loaded
       const text = loaded.error || loaded.message
       const translations = { error_en: textOf(loaded.error_en), error_ja: textOf(loaded.error_ja) }
-      lastFailure = text ? { error: text, ...translations } : (lastFailure ?? notReadyYet)
+      lastFailure = text ? { error: text, ...translations } : (lastFailure ?? notReady(i18n.t('launch.apiNotReady')))
     } else {
-      lastFailure = notRunning
+      lastFailure = { error: i18n.t('launch.vtsNotRunning') }
     }
     await delay(retryIntervalMs)
   }
 }
 
-interface Failure {
-  readonly error?: string
-  readonly error_en?: string
-  readonly error_ja?: string
-}
+type Failure = Pick<Refused, 'code' | 'error' | 'error_en' | 'error_ja'>
 
-const notRunning: Failure = {
-  error: 'VTS 未运行',
-  error_en: 'VTube Studio is not running',
-  error_ja: 'VTube Studio が起動していません',
-}
-const notReadyInTime: Failure = {
-  error: 'VTS API 超时未就绪',
-  error_en: 'The VTS API was not ready in time',
-  error_ja: 'VTS API の準備が時間内に整いませんでした',
-}
-const notReadyYet: Failure = {
-  error: 'VTS API暂未就绪',
-  error_en: 'The VTS API is not ready yet',
-  error_ja: 'VTS API の準備がまだ整っていません',
+function notReady(error: string): Failure {
+  return { code: 'VTS_API_NOT_READY', error }
 }

@@ -139,7 +139,7 @@ export class ModelsPage implements LaunchPage {
     bindCardButtons(this)
     apiService.onProgress(event => {
       if (!this.shouldHandleProgress(event)) return
-      this.updateProgress(event.message, event.percent, downloadStats(event), event.code)
+      this.updateProgress(event.message, event.percent, downloadStats(event), event.key)
     })
     window.addEventListener('languageChanged', () => this.renderModelList())
   }
@@ -216,9 +216,9 @@ export class ModelsPage implements LaunchPage {
     this.progress.show(text, percent, task ?? this.#launch.task)
   }
 
-  updateProgress(text: string, percent?: number, stats?: string, code?: ProgressMessage['code']): void {
+  updateProgress(text: string, percent?: number, stats?: string, key?: string): void {
     const wasAsking = this.progress.isAsking
-    this.progress.update(text, percent, stats, code)
+    this.progress.update(text, percent, stats, key)
     if (this.progress.isAsking !== wasAsking) this.renderModelList()
   }
 

@@ -1,8 +1,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
-import type { ProgressMessage } from '../../../bridge/events.ts'
 import { Modal } from '../../components/modal.ts'
 import { i18n } from '../../services/i18n.ts'
-import { translateProgressMessage } from '../../utils/progress-texts.ts'
+import { permissionAsked, progressText } from '../../utils/progress-texts.ts'
 
 /** The work that the progress box shows, and the model it is about. */
 export interface Task {
@@ -23,7 +22,8 @@ interface RunningWork {
   readonly percent: Percent
   /** Size and speed of a download. */
   readonly stats: string
-  readonly code?: ProgressMessage['code']
+  /** Key of the text, if the backend has sent one. */
+  readonly key?: string
 }
 
 /** Shows the progress of a launch, reset or repair above every page. The user can close it while the work continues. */
@@ -45,7 +45,7 @@ export class ProgressBox {
 
   /** True while VTube Studio asks the user to allow the plugin. */
   get isAsking(): boolean {
-    return this.#isWorking && this.#work.code === 'permission_asked'
+    return this.#isWorking && this.#work.key === permissionAsked
   }
 
   show(text: string, percent: Percent, task = launchTask): void {
@@ -54,11 +54,11 @@ export class ProgressBox {
     void this.#modal.open()
   }
 
-  update(text: string, percent = this.#work.percent, stats = '', code?: ProgressMessage['code']): void {
+  update(text: string, percent = this.#work.percent, stats = '', key?: string): void {
     const { percent: before } = this.#work
     const isCounting = percent !== 'waiting' && before !== 'waiting'
     // Each step counts from its own start, but the bar never goes back
-    this.#work = { ...this.#work, text, percent: isCounting ? Math.max(before, percent) : percent, stats, code }
+    this.#work = { ...this.#work, text, percent: isCounting ? Math.max(before, percent) : percent, stats, key }
     this.#modal.redraw()
   }
 
@@ -97,12 +97,12 @@ export class ProgressBox {
   }
 
   #progress(): TemplateResult {
-    const { text, percent, stats } = this.#work
+    const { text, percent, stats, key } = this.#work
     const isCounting = percent !== 'waiting'
     return html`
       <div data-state=${isCounting ? 'running' : 'waiting'}>
         <div class="progress-line">
-          <span id="progress-text" role="status">${withoutZeroSeconds(translateProgressMessage(text))}</span>
+          <span id="progress-text" role="status">${withoutZeroSeconds(progressText({ key, message: text }))}</span>
           ${isCounting ? html`<span>${Math.round(percent)}%</span>` : nothing}
         </div>
         <div class="progress">

@@ -61,7 +61,7 @@ async function resetModels(folder: string, isGlobal: boolean, text: DokanText): 
   if (result.success && result.recovery_backup) noteResetForV1()
   if (result.success) return true
   hideLoading()
-  const reason = textInLanguage(result, 'error', modelsFailureLanguage(isGlobal)) || result.message
+  const reason = textInLanguage(result, 'error', modelsFailureLanguage(isGlobal)) || result.message || ''
   showError(text.v1ResetFailed + reason)
   return false
 }

@@ -35,7 +35,7 @@ import { BackgroundOnStage } from './background-on-stage.ts'
 import { backgroundStrategy } from './background-strategy.ts'
 import { BackgroundSwitch, type Switched, type SwitchOptions } from './background-switch.ts'
 import { backgroundsToolbar } from './backgrounds-toolbar.ts'
-import { banner, pendingOf } from './banner.ts'
+import { banner, findPendingChanges } from './banner.ts'
 import { costOf, findBackground, withStatus } from './find-background.ts'
 import { applyResourceConfigs, resourceConfig } from './resource-configs.ts'
 import { PhysicsWind } from './wind/physics-wind.ts'
@@ -278,7 +278,7 @@ export class CPBackgroundsTab extends CPCardTab<BackgroundEntry> {
   }
 
   protected view(): TemplateResult {
-    const pending = pendingOf(this.cp.getModelConfigReloadState(), this._unboundCount)
+    const pending = findPendingChanges(this.cp.getModelConfigReloadState(), this._unboundCount)
     return html`
       <div class="cp-toolbar">${backgroundsToolbar(this, this.#wind, this._backgrounds.length)}</div>
       ${filterBar(this._bgFilter)}

@@ -11,7 +11,7 @@ export type Pending =
   | { readonly kind: 'others'; readonly count: number; readonly needsRestart: boolean }
 
 /** Returns what the banner offers to apply: changes of backgrounds, otherwise those of the model. */
-export function pendingOf(status: ModelConfigReloadStatus, unboundCount: number): Pending | null {
+export function findPendingChanges(status: ModelConfigReloadStatus, unboundCount: number): Pending | null {
   if (status.domains.backgrounds.needsRestart) return { kind: 'restart' }
   if (unboundCount > 0) return { kind: 'new backgrounds', count: unboundCount }
   if (!status.needsReload) return null

@@ -9,6 +9,7 @@ import { isVtsClosed } from '../../../services/late-answer.ts'
 import { reasonOf } from '../../../services/user-language.ts'
 import { VtsStart } from '../../../services/vts-start.ts'
 import { hideLoading, showLoading } from '../../../utils/loading-overlay.ts'
+import { permissionAsked } from '../../../utils/progress-texts.ts'
 import { showWarning } from '../../../utils/toast.ts'
 import { type ApiPurpose, askForPluginApi } from '../../../vts-away/plugin-api.ts'
 import { isDriverReason } from '../../models/launch-decisions.ts'
@@ -157,8 +158,8 @@ function startOverlay({ isAwaited }: StartListener, isRunning: boolean) {
     overlay.end()
     left.resolve(null)
   }
-  apiService.onProgress(({ code, message = '' }) => {
-    if (code === 'permission_asked') show(message)
+  apiService.onProgress(({ key }) => {
+    if (key === permissionAsked) show(i18n.t(key))
   }, listening.signal)
   if (isRunning) timer = setTimeout(overlay.cover, startOverlayDelayMs)
   else overlay.cover()

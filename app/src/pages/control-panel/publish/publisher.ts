@@ -4,7 +4,7 @@ import { reasonOf } from '../../../services/user-language.ts'
 import { showWarning } from '../../../utils/toast.ts'
 import { accountPage } from '../../account/account-page.ts'
 import { whileBusy, whileTransferring } from '../share/busy-overlay.ts'
-import { leftOutTexts, missingText, showOutcome } from '../share/outcome.ts'
+import { leftOutTexts, missingText, namesByReason, showExported } from '../share/outcome.ts'
 import { readListsOf, unavailableTabs } from '../share/read-lists.ts'
 import type { ShareHost } from '../share/workflows/share-host.ts'
 import type { WorkflowScript } from '../workflow/workflow-records.ts'
@@ -55,18 +55,19 @@ async function publish(
   const { outputPath, assetCount, skippedCount, skippedAssets } = answer
   if (skippedCount === 0 && built.missing.length === 0) {
     const done = i18n.t('publish.done', { path: outputPath, presets: scripts.length, assets: assetCount })
-    return showOutcome(done, ...leftOutTexts(answer))
+    return showExported(done, answer, leftOutTexts(answer))
   }
   const skipped = skippedAssets.map(({ assetId, reason }) => {
-    return `${built.titles.get(assetId) || assetId || 'asset'}: ${reason || 'skipped'}`
+    return { name: built.titles.get(assetId) || assetId || 'asset', reason: reason || 'skipped' }
   })
   const unavailable = await unavailableTabs(host.cp, modulesOf(scripts))
-  const missing =
-    unavailable.length > 0
-      ? [missingText('cp.share.unread', built.missing)]
-      : built.missing.map(name => `${name}: ${i18n.t('publish.assetGone')}`)
-  const problems = [...skipped, ...missing, ...leftOutTexts(answer)]
-  showWarning([i18n.t('publish.incomplete'), ...problems].filter(Boolean).join('\n'))
+  const unread = unavailable.length > 0 ? built.missing : []
+  const gone = unavailable.length > 0 ? [] : built.missing.map(name => ({ name, reason: i18n.t('publish.assetGone') }))
+  showExported(i18n.t('publish.incomplete'), answer, [
+    ...namesByReason([...skipped, ...gone]).map(({ names, reason }) => `${names}: ${reason}`),
+    missingText('cp.share.unread', unread),
+    ...leftOutTexts(answer),
+  ])
 }
 
 function readListsFor({ cp }: PublishHost, scripts: readonly WorkflowScript[]): Promise<void> {

@@ -1,7 +1,7 @@
 import type { ProgressMessage } from '../../../../bridge/events.ts'
 import { apiService } from '../../../services/api-service.ts'
-import { inUserLanguage } from '../../../services/user-language.ts'
 import { hideLoading, showLoading } from '../../../utils/loading-overlay.ts'
+import { progressText } from '../../../utils/progress-texts.ts'
 
 /** Running tasks. The overlay shows the text of the newest one. */
 const tasks: { readonly text: string }[] = []
@@ -46,8 +46,9 @@ export function whileTransferring<Result>(text: string, task: () => Promise<Resu
 let isFollowing = false
 
 /** Shows the progress. At 100 % the user can no longer cancel, since files are being moved to their final folders. */
-function showProgress({ scope, message = '', percent = 0 }: ProgressMessage): void {
+function showProgress(event: ProgressMessage): void {
+  const { scope, percent = 0 } = event
   if (scope !== 'share_bundle' || tasks.length === 0) return
   const stop = percent < 100 ? () => void apiService.cpStopTransfer() : null
-  showLoading(`${inUserLanguage(message)} ${percent}%`, stop)
+  showLoading(`${progressText(event)} ${percent}%`, stop)
 }

@@ -16,6 +16,7 @@ import { assetOf } from './bundle-assets.ts'
 import { warnMismatch } from './import-coordinator.ts'
 import { mergeFolders } from './merge-folders.ts'
 import { readModelKindsBriefly } from './model-files.ts'
+import { leftOutTexts } from './outcome.ts'
 import { Selection } from './selection-dialog.ts'
 import { freeName } from './workflows/imported-copy.ts'
 import { cleanLivePresetWorkflowName, livePresetModelSpecificSummary } from './workflows/live-preset-facts.ts'
@@ -129,6 +130,18 @@ test('an imported folder with more members is added beside the user’s own one,
   const membersIn = (store: CPFolderStore) => store.getFolders(key).map(({ id }) => store.getMembers(key, id))
   expect(Object.values(stores).map(membersIn)).toEqual([[['one'], ['one', 'two']], [['one', 'two']]])
   expect(['mine', 'mine_2'].map(id => cameraStoreInstance.getMembers(id))).toEqual([['one'], ['one', 'two']])
+})
+
+test('an export gives each reason once, with all files that it applies to', async () => {
+  await useTexts('en-US')
+  const [locked, damaged] = ['Another program is using the file', 'The file is damaged']
+  const unreadable = Object.entries({ 'hat.png': locked, Inky: damaged, 'fan.png': locked }).map(([name, error]) => {
+    return { success: false, name, error } as const
+  })
+  expect(leftOutTexts({ unreadable }).filter(Boolean)).toEqual([
+    `Could not be read now, so not included: hat.png, fan.png (${locked})`,
+    `Could not be read now, so not included: Inky (${damaged})`,
+  ])
 })
 
 test('the selection dialog ticks a folder like its workflows', () => {

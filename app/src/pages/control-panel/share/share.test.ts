@@ -506,6 +506,9 @@ test('workflows are not imported when their settings cannot be saved, and the us
   expect([bridge.journal.at(-1), taker.workflows()]).toEqual(['warning cp.share.importFailed', []])
 })
 
+const alerts = { IsWeb: true, ItemName: 'Alerts', WebItemURL: 'https://alerts.example/box' }
+const sceneWithAlerts = { template: { scene: { Items: [alerts] }, bindings: [{ bindingId: 'a' }] } }
+
 test.each([
   [
     '{"type": "cp_tab_share", "tabId": "items", "folders": [{"name": "Theirs"}]}',
@@ -513,6 +516,11 @@ test.each([
     1,
   ],
   ['{"type": "cp_tab_share", "tabId": "models", "folders": [{"name": "Theirs"}]}', 'warning cp.share.otherPanel', 0],
+  [
+    `{"type": "cp_tab_share", "tabId": "items", "resources": [${JSON.stringify(sceneWithAlerts)}]}`,
+    'warning cp.share.importConfigSuccess\ncp.share.foreignPages',
+    0,
+  ],
   ['PK', 'warning cp.share.invalidJson', 0],
 ])('importing the manifest %s without a bundle shows: %s', async (text, told, folders) => {
   const { tab } = await newLauncher()

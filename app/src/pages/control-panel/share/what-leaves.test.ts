@@ -5,8 +5,10 @@ import { pathToFileURL } from 'node:url'
 import { strFromU8, unzipSync } from 'fflate'
 import { beforeAll, expect, test, vi } from 'vitest'
 import type { PackageManifest } from '../../../../../backend/packages/manifest.ts'
+import { inky } from '../../../../../backend/vts/fixtures/sample-models.ts'
 import { recordOf } from '../../../../../shared/records.ts'
 import { sceneSlot } from '../../../../../shared/scene-slot.ts'
+import { parametersOf } from '../../../../../shared/web-pages.ts'
 import { newStreamer, post, type Streamer, switchTo, useStreamers } from '../../../../../simulators/streamers.ts'
 import { itemLayerTemplate } from '../../../../../simulators/vts/item-layer.ts'
 import type { WorkflowScript, WorkflowStep } from '../workflow/workflow-records.ts'
@@ -52,6 +54,8 @@ const alerts = {
 }
 const hat = { ItemName: 'hat.png', ItemFileName: 'hat.png', Order: 3 }
 
+const licence = 'Do not sell this model'
+
 let giver: Streamer
 let show: WorkflowScript
 
@@ -66,6 +70,7 @@ beforeAll(async () => {
   for (const model of readdirSync(path.join(giver.vts.folders.items, '../Live2DModels'))) {
     const pinned = { ...alerts, WebItemURL: `https://example.com/${secrets.pinned}` }
     put(`Live2DModels/${model}/items_pinned_to_model.json`, JSON.stringify({ Items: [pinned, hat] }))
+    put(`Live2DModels/${model}/利用規約.txt`, licence)
   }
   const { tab, addWorkflow, panel } = giver.launcher
   await tab('items')._fetchItems({ force: true })
@@ -146,6 +151,7 @@ test.each(Object.keys(waysOut) as (keyof typeof waysOut)[])(
     expect(found).toEqual([])
     expect(files.some(file => file.includes('a hat'))).toBe(true)
     expect(bridge.journal.at(-1)).toMatch(/without the web page “Alerts”: its address can hold a secret key/)
+    expect(bridge.journal.at(-1)).toMatch(/without what follows “\?” or “#” in the address of “Chat”/)
     expect(bridge.journal.at(-1)).not.toMatch(/webcompositions|Not found|incomplete/)
   },
 )
@@ -155,11 +161,25 @@ test.each(['panel', 'list'] as const)(
   async way => {
     const isModel = (file: string) => file.includes('.moc3') && !file.includes('Crown')
     expect((await exportFile(way, [])).filter(isModel)).toEqual([])
-    expect(bridge.journal.at(-1)).not.toContain('Models included')
+    expect(bridge.journal.at(-1)).not.toMatch(/Models included|pinned/)
     expect((await exportFile(way, ['plain'])).some(isModel)).toBe(true)
     expect(bridge.journal.at(-1)).toMatch(/\nModels included: .*Inky/)
+    expect(bridge.journal.at(-1)).toMatch(/\nWithout the items pinned to .*Inky.*: Alerts, hat.png/)
   },
 )
+
+test('publishing a preset that switches models names the models, and the items that stay', async () => {
+  const { addWorkflow, tab } = switchTo(giver)
+  const { store } = tab('workflow')
+  await tab('models')._fetchModels({ force: true })
+  const script = addWorkflow({ name: 'Switch', steps: [{ moduleId: 'models', type: 'model', targetId: inky }] })
+  store.setActiveScriptId(script?.id ?? '')
+  const files = await exportFile('preset', [])
+  store.deleteScript(script?.id ?? '')
+  expect(files.some(file => file.includes(licence))).toBe(true)
+  expect(bridge.journal.at(-1)).toMatch(/\nModels included: Inky\n/)
+  expect(bridge.journal.at(-1)).toMatch(/\nWithout the items pinned to Inky: Alerts, hat.png$/)
+})
 
 test('a published preset refers only to assets in its package', async () => {
   await exportFile('preset', [])
@@ -191,12 +211,16 @@ test('a shared item scene plays elsewhere without private web pages, and has the
   writeFileSync(file, readFileSync(file, 'utf8').replace(secrets.key, 'a-new-key'))
   await switchTo(giver).panel.importControlPanelShare()
   expect(readdirSync(vts.folders.itemScenes).filter(name => !scenes.includes(name))).toEqual([])
-  // The user's own scene still has their alerts
+  // The user's own scene still has their alerts and keys
   const returned = launcher.workflows().find(({ id }) => id !== show.id)
-  expect(await layersShownBy(giver, returned?.steps[0])).toEqual(['Alerts 0', 'hat.png 3', 'Chat 0'])
+  expect(await layersShownBy(giver, returned?.steps[0])).toEqual([
+    `Alerts 0?token=${secrets.parameter}`,
+    'hat.png 3',
+    `Chat 0?token=${secrets.parameterOfFile}`,
+  ])
 }, 60_000)
 
-/** Plays a step with an item scene, and returns the name and order of each layer in VTube Studio. */
+/** Plays a step with an item scene. Returns the name, order and address parameters of each layer in VTube Studio. */
 async function layersShownBy(streamer: Streamer, step: WorkflowStep | undefined): Promise<readonly string[]> {
   const { panel } = switchTo(streamer)
   const { stage } = await import('../../../stage/stage.ts')
@@ -205,5 +229,7 @@ async function layersShownBy(streamer: Streamer, step: WorkflowStep | undefined)
   const { steps } = await refreshSourceBackedItemSceneSteps(script, panel)
   expect(await stage.play({ panel, script, prepare: async () => true, stepsFrom: async () => steps })).toBe('completed')
   const slot = readFileSync(path.join(streamer.vts.folders.itemScenes, `${sceneSlot.name}.itemscene.json`), 'utf8')
-  return JSON.parse(slot).Items.map(({ ItemName, Order }: typeof hat) => `${ItemName} ${Order}`)
+  return JSON.parse(slot).Items.map(({ ItemName, Order, WebItemURL = '' }: typeof hat & Partial<typeof alerts>) => {
+    return `${ItemName} ${Order}${parametersOf(WebItemURL)}`
+  })
 }

@@ -73,7 +73,7 @@ async function prepareForm(
 ): Promise<ApplyForm | false> {
   const vtsPath = configService.getVtsPath()
   if (!vtsPath) return refuse('请先设置VTS路径')
-  const scan = apiService.scanModelCatalog(vtsPath)
+  const scan = apiService.scanModelCatalog(vtsPath, false)
   // An existing letter can be changed even if the list of models can't be read
   const catalog = letter ? scan.catch(() => []) : scan
   const reading = Promise.all([apiService.getUserInfo(vtsPath), catalog])

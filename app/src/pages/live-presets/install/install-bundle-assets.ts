@@ -51,7 +51,7 @@ export async function installSceneAssets(
   const answer = await apiService.cpInstallBundleAssets({ assets })
   if (!answer.success && !answer.partialSuccess) {
     console.warn('[LivePreset] Item Scene dependency install failed:', answer)
-    const error = reasonOf(answer) || '挂件场景素材安装失败，请重新下载或安装该直播预设。'
+    const error = reasonOf(answer) || i18n.t('livePresets.sceneAssetsFailed')
     for (const { listed } of dependencies) {
       results.block({ reason: 'item_scene_dependency_install_failed', error }, listed.assetId)
     }

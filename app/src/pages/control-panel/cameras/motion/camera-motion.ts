@@ -178,7 +178,7 @@ export class CameraMotion {
   async #freeze(wasRunning: boolean, isSilent: boolean): Promise<StopResult> {
     const placement = (await this.#model.look()) ?? this.#model.lastKnown
     if (!wasRunning) return { success: true, stopped: false }
-    const answer = placement ? await this.#model.follow(placement, 0) : failure('无法获取当前镜头位置')
+    const answer = placement ? await this.#model.follow(placement, 0) : failure(i18n.t('cp.cameras.positionUnknown'))
     if (answer.success) {
       if (!isSilent) showSuccess(i18n.t('cp.cameras.stopped'), 'stage')
       return { success: true, stopped: true }

@@ -70,6 +70,8 @@ export class CPColorOverlayPanel {
    */
   async follow(): Promise<void> {
     if (this.#awaitedId) return
+    // The preset "off" tells whether an overlay that is reported as active shows nothing
+    if (this.#store.presets.length === 0) await this.#loadPresets()
     const read = this.#statusReads.begin()
     const overlay = stateIn(await apiService.cpCoStatus())
     if (!overlay || !read.current) return
@@ -112,7 +114,7 @@ export class CPColorOverlayPanel {
     presetId: string,
     options: OverlayOptions = {},
   ): Promise<ColorOverlayTriggerResult> {
-    if (this.#queue.pending > 0) return failed('CO_TRIGGER_BUSY', '光效正在处理中，请稍候')
+    if (this.#queue.pending > 0) return failed('CO_TRIGGER_BUSY', i18n.t('cp.coBusy'))
     return this.#trigger(presetId, () => this.#activate(presetId, options))
   }
 
@@ -137,7 +139,7 @@ export class CPColorOverlayPanel {
     // A live preset may have added this overlay preset since the list was read
     if (!this.#store.findPreset(presetId)) await this.#loadPresets()
     const preset = this.#store.findPreset(presetId)
-    if (!preset) return failed('CO_PRESET_NOT_FOUND', `未找到光效预设: ${presetId}`)
+    if (!preset) return failed('CO_PRESET_NOT_FOUND', i18n.t('cp.coPresetNotFound', { id: presetId }))
     const outcome = await activateOverlay(preset, options)
     if (!outcome.success) return outcome
     this.#store.setActivePresetId(presetId)
