@@ -176,7 +176,7 @@ test('a creator publishes a show, and its next version under the same ids', asyn
     const halves = `['.publish-bar', '.publish-group-head'].map(place => document.querySelector(place + ' input').indeterminate)`
     expect(await page(halves)).toEqual([true, true])
   })
-  await eventually(toasts).toEqual([expect.stringMatching(/show\.zip（预设 1 个，素材 \d+ 个）$/)])
+  await eventually(toasts).toEqual([expect.stringMatching(/show\.zip（预设 1 个，素材 \d+ 个）\n包含的模型：Ember$/)])
 
   await page(`controlPanelPage.getTab('workflow').store.updateScript(
     controlPanelPage.getTab('workflow').store.getActiveScriptId(), { name: '夏日祭典之夜（新版）' })`)

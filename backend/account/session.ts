@@ -13,8 +13,8 @@ export async function readSession(): Promise<string | null> {
 }
 
 /**
- * Begins to sign the user in or out, and returns an id for `endSignIn`. Earlier sign-ins that still wait for the service
- * change nothing any more, so that the user's last choice holds.
+ * Call this when the user signs in or out or requests a code. Returns an id for `endSignIn`. Earlier sign-ins that still
+ * wait for the service change nothing any more, so that the user's last choice holds.
  */
 export async function beginSessionChange(): Promise<string> {
   await mkdir(backendStateFolder(), { recursive: true })
@@ -25,8 +25,8 @@ export async function beginSessionChange(): Promise<string> {
 }
 
 /**
- * Stores the session that a sign-in has brought, if any. Returns false and stores nothing when the user has signed in
- * or out again since the sign-in began.
+ * Stores the session that a sign-in has brought, if any. Returns false and stores nothing when the user has made another
+ * choice since the sign-in began.
  */
 export async function endSignIn(change: string, token: string | null): Promise<boolean> {
   let isLatest = false

@@ -68,21 +68,28 @@ test.each([
   expect(await ask('account-email-login-verify', { ...sent, code: given })).toMatchObject({ success: false, code })
 })
 
-test('a late answer to a sign-in changes nothing after the user has signed in otherwise, or out', async () => {
+test('a late answer to a sign-in changes nothing after the user has signed in otherwise, or out, or asked for a code', async () => {
   const late = { mail: 'late@stream.example', password: 'long enough' }
   place.services.accounts.add(late)
   const signIn = (password = late.password) => ask('account-login', { ...late, password })
   const signedIn = async () => (await place.run('account-me')).profile
+  const choices = [
+    'account-email-login-verify',
+    'account-email-login-init',
+    'account-fast-login-init',
+    'account-password-reset-init',
+    'account-logout',
+  ] as const
   for (const password of [late.password, 'wrong']) {
-    for (const choice of ['account-email-login-verify', 'account-logout'] as const) {
+    for (const choice of choices) {
+      const sent = await ask('account-email-login-init', { mail })
       const answer = Promise.withResolvers<void>()
       place.services.faults.add('account/sign-in', { kind: 'held', until: answer.promise })
       const requests = vi.spyOn(place.services.faults, 'take')
       const waiting = signIn(password)
       await vi.waitFor(() => expect(requests).toHaveBeenCalledWith('account/sign-in'))
       requests.mockRestore()
-      const sent = await ask('account-email-login-init', { mail })
-      await ask(choice, { ...sent, code: place.services.codes.codeFor(mail) })
+      await ask(choice, { mail, ...sent, code: place.services.codes.codeFor(mail) })
       answer.resolve()
       expect(await waiting).toMatchObject({ success: false, code: 'SIGN_IN_REPLACED' })
       if (choice === 'account-logout') expect(await signedIn()).toBeUndefined()

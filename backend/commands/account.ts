@@ -38,15 +38,9 @@ export const accountLogin = signInCommand('sign-in')
 export const accountEmailLoginVerify = signInCommand('confirm-sign-in')
 export const accountRegisterComplete = signInCommand('complete-registration')
 
-export const accountEmailLoginInit = serviceCommand<CodeSent>(({ args }) =>
-  post('send-sign-in-code', args.record, code),
-)
-export const accountFastLoginInit = serviceCommand<CodeSent>(({ args }) =>
-  post('send-registration-code', args.record, code),
-)
-export const accountPasswordResetInit = serviceCommand<CodeSent>(({ args }) =>
-  post('send-reset-code', args.record, code),
-)
+export const accountEmailLoginInit = codeCommand('send-sign-in-code')
+export const accountFastLoginInit = codeCommand('send-registration-code')
+export const accountPasswordResetInit = codeCommand('send-reset-code')
 
 /** Verifies an emailed code. Signs the user in, or returns the token to create an account with this address. */
 export const accountFastLoginVerify = serviceCommand<MailConfirmed>(async ({ args }) => {
@@ -97,6 +91,14 @@ function signInCommand(request: string) {
   return serviceCommand<SignedIn>(async ({ args }) => {
     const { profile } = await signIn(request, args.record, session)
     return { success: true, profile }
+  })
+}
+
+/** Makes a command that emails a code. The user then no longer waits for an earlier sign-in. */
+function codeCommand(request: string) {
+  return serviceCommand<CodeSent>(async ({ args }) => {
+    await beginSessionChange()
+    return post(request, args.record, code)
   })
 }
 

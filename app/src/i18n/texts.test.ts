@@ -49,14 +49,10 @@ test('keys are written out, in a table where they are chosen at run time', () =>
 /** Keys of the steps that the backend reports. */
 function sentByBackend() {
   const backend = path.join(import.meta.dirname, '../../../backend')
-  return globSync('**/*.ts', { cwd: backend, exclude: ['**/*.test.ts'] }).flatMap(name =>
-    [...readFileSync(path.join(backend, name), 'utf8').matchAll(/\bkey: '([\w.]+)',\s+message:/g)].map(
-      ([, key = '']) => ({
-        name,
-        key,
-      }),
-    ),
-  )
+  return globSync('**/*.ts', { cwd: backend, exclude: ['**/*.test.ts'] }).flatMap(name => {
+    const text = readFileSync(path.join(backend, name), 'utf8')
+    return [...text.matchAll(/\bkey: '([\w.]+)',\s+message:/g)].map(([, key = '']) => ({ name, key }))
+  })
 }
 
 function keysIn(texts: UnknownRecord, group = ''): string[] {

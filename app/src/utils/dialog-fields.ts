@@ -1,4 +1,5 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
+import { guard } from 'lit-html/directives/guard.js'
 import { field } from '../components/field.ts'
 import { type Option, select } from '../components/select.ts'
 import { i18n } from '../services/i18n.ts'
@@ -18,7 +19,7 @@ export interface DialogField {
   readonly label: string
   /** `checkbox`, `select`, `textarea` or a type of `<input>`. */
   readonly type?: string
-  /** Checked when the user confirms, so callers may change it while the dialog is open. */
+  /** Callers may change this while the dialog is open, in `onChange` or `afterRender`. */
   required?: boolean
   /** Returns what is wrong with the value, if anything. */
   validate?(value: string | boolean): string | null | undefined
@@ -64,7 +65,8 @@ function controlOf(id: string, definition: DialogField): TemplateResult {
   } = definition
   if (type === 'select') {
     if (!options) throw new Error(`The select field "${definition.name}" has no options`)
-    return select({ id, options, value: value || (options[0]?.value ?? ''), disabled })
+    // Rendering the options again would undo the user's choice
+    return html`${guard([], () => select({ id, options, value: value || (options[0]?.value ?? ''), disabled }))}`
   }
   return type === 'textarea'
     ? html`<textarea class="input" id=${id} rows=${rows} placeholder=${placeholder} .value=${value}

@@ -1,5 +1,4 @@
 import { html, nothing } from 'lit-html'
-import { guard } from 'lit-html/directives/guard.js'
 import { dialogBox } from '../components/dialog-box.ts'
 import { Modal } from '../components/modal.ts'
 import { i18n } from '../services/i18n.ts'
@@ -48,9 +47,10 @@ export function createFormDialog(options: DialogOptions): FormDialog {
     if (values) modal.close({ ...values, ...more })
   }
   const actions: FormActions = { cancel: () => modal.close(), submit }
-  // `guard` renders the form only once, to keep what the user has typed and what callers have added
-  const modal = new Modal<DialogValues>({ content: () => html`${guard([], () => formBox(options, actions))}` })
+  const modal = new Modal<DialogValues>({ content: () => formBox(options, actions) })
   const context = contextOf(modal.element, fields)
+  // A field's `onChange` may have changed which fields are required
+  modal.element.addEventListener('change', () => modal.redraw())
   context.dialog.addEventListener('keydown', event => {
     if (event.key === 'Enter' && !event.isComposing && isTextInput(event.target)) submit({})
   })

@@ -35,12 +35,15 @@ export function showAliasDialog(translator: Translator, question: AliasQuestion)
   return askForText(translator, title, input, subtitle)
 }
 
-/** Asks for confirmation. `destroys` makes the button red; the message must then say what will be lost. */
+/**
+ * Asks for confirmation. The button says "Confirm" if `confirmText` is empty. `destroys` makes it red; the message must
+ * then say what will be lost.
+ */
 export async function showConfirmDialog(
   translator: Translator,
   title: string,
   message: string,
-  confirmText: string,
+  confirmText = '',
   consequence: 'harmless' | 'destroys' = 'harmless',
 ): Promise<boolean> {
   const answer = await showModal<boolean>({
@@ -52,7 +55,7 @@ export async function showConfirmDialog(
         <div class="cp-dialog-buttons">
           ${cancelButton(translator, dialog)}
           <button class="cp-dialog-btn primary ${consequence === 'destroys' ? 'btn-danger' : ''}" type="button"
-            @click=${() => dialog.close(true)}>${confirmText}</button>
+            @click=${() => dialog.close(true)}>${confirmText || translator.t('dialog.confirm')}</button>
         </div>
       </div>
     `,

@@ -109,13 +109,13 @@ export class LivePresetsPage {
 
   /** Ends all runs, including those in preparation, and resets VTube Studio's scene. */
   async deactivateLivePreset(): Promise<void> {
-    const keptItems = stage.end()
-    await CPPlaybackCleanup.run({ keptItems })
+    stage.end()
+    await CPPlaybackCleanup.run()
   }
 
   /**
-   * Ends the preset's run and resets VTube Studio's scene, unless another preset is playing. A preset in preparation
-   * waits until the scene is reset.
+   * Ends the preset's run and resets VTube Studio's scene, unless another preset is playing. Leaves the items that the
+   * user has kept for the preset. A preset in preparation waits until the scene is reset.
    */
   async endLivePreset(preset: PresetId): Promise<void> {
     const keptItems = stage.end(livePresetRuntimeKey(preset))

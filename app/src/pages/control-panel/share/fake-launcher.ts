@@ -43,6 +43,7 @@ export async function newLauncher(computer: Computer = {}) {
     cpGetItems: { success: true, items: items.map(itemOf), itemScenes: [] },
     cpListBackgrounds: { success: true, backgrounds: backgrounds.map(backgroundOf), reloadStatus: {} },
     cpGetAvailableModels: { success: true, models: [], currentModelID: modelID },
+    cpGetHotkeys: { success: true, hotkeys: [] },
     cpGetPPState: { success: true, presets: ['haze'], activePreset: '', activeEffectCount: 0 },
     cpCoListPresets: { success: true, all: [] },
     cpCoSaveCustom: { success: true, id: '' },

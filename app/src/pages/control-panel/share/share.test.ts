@@ -135,7 +135,8 @@ test('an exported control panel works on another computer, beside the cards that
 })
 
 test('an imported workflow marks missing items only while VTube Studio is running', async () => {
-  const share = await exportedBy(async () => exportWorkflows(await giverWithShows()))
+  const giver = await giverWithShows()
+  const share = await exportedBy(() => exportWorkflows(giver))
   for (const [isVtsClosed, missing] of [
     [true, []],
     [false, ['lost.png']],
