@@ -45,6 +45,8 @@ test('a letter is applied for, refused, mended and approved', async () => {
   // The form keeps what the user has typed before
   await press('#btn-apply-auth')
   await sees('.dialog-title', '申请授权书')
+  // Only Douyin requires an ID
+  expect([await idLabelFor('快手'), await idLabelFor('抖音')]).toEqual(['主播ID', '主播ID *'])
   // The list contains neither the damaged model nor models that nobody sells
   expect(await launcher.evaluate(`document.getElementById('dialog-field-character_name').length`)).toBe(5)
   await press('dialog .btn-primary')
@@ -122,6 +124,15 @@ async function fillInApplication(model: number, order: string): Promise<void> {
   await fill('streamer_id', '88421706')
   await fill('mail', 'hoshino@mail.example')
   await sees('.douyin-streamer-id-status', '抖音ID 验证通过（星野小满）')
+}
+
+async function idLabelFor(platform: string): Promise<unknown> {
+  return launcher.evaluate(`(() => {
+    const platforms = document.getElementById('dialog-field-platform')
+    platforms.value = '${platform}'
+    platforms.dispatchEvent(new Event('change', { bubbles: true }))
+    return platforms.value === '${platform}' && document.querySelector('[for="dialog-field-streamer_id"]').textContent
+  })()`)
 }
 
 /** Has the service decide on the first letter, and waits until the list shows that. */

@@ -1,5 +1,5 @@
 import { once } from 'node:events'
-import { chmod, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { chmod, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import os from 'node:os'
@@ -123,12 +123,22 @@ test('the drawing site follows the user: nobody gets there as the one before, no
   await shows(guest)
   await signInAs(others[1])
   await shows({ address, title: others[1] })
+  // The session expires, here and on the site. Signing in again is enough to go on there
+  await page(`(async () => {
+    await apiService.accountLogout()
+    accountPage.setProfile(null)
+    await apiService.webViewDeleteCookies('persist:artwork')
+    await artworkPage.goHome()
+  })()`)
+  await shows(guest)
+  await signInAs(others[1])
+  await shows({ address, title: others[1] })
 
   await launcher.close()
   await start('cn', userData)
   await eventually(() => page('accountPage.profile?.user.mail')).toBe(others[1])
   await page('accountPage.logout()')
-  await eventually(() => readdir(path.join(userData, 'sites'))).toEqual([])
+  await eventually(() => page(`localStorage.getItem('sites_user')`)).toBe('')
   await user.clickOn('[data-page="artwork"]')
   await shows(guest)
 })

@@ -6,7 +6,7 @@ import { navigationRules } from './report-navigation.ts'
 import { sendToPage, state } from './shared.ts'
 
 const open = new Map<string, WebView>()
-/** Keeps a store from being deleted while its view is opening. */
+/** Keeps a view from opening while the cookies of its store are being deleted. */
 const changes = new ExclusiveGate()
 
 /** Websites that the page shows, by the ids that the page knows. */
@@ -20,7 +20,7 @@ export const webViews = {
   deleteCookies: (partition: string): Promise<void> =>
     changes.run(async () => {
       const view = open.get(partition)
-      if (!view) return state.shell?.deleteStore(storeOf(partition))
+      if (!view) return state.shell?.deleteCookies(storeOf(partition))
       await view.clearCookies()
       // The page still looks signed in
       view.reload()

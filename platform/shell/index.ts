@@ -1,6 +1,7 @@
-import { rm } from 'node:fs/promises'
 import path from 'node:path'
 import { delay } from '../../shared/async/time-limit.ts'
+import { namesIn } from '../file-lookup.ts'
+import { removeWithRetry } from '../files.ts'
 import { type Browser, startBrowser } from './browser.ts'
 import { nativeDialogs } from './dialogs.ts'
 import { openOutside } from './open-outside.ts'
@@ -69,7 +70,7 @@ export function openShell({ userData, log = text => console.warn('[Shell]', text
       const browser = await showInOwnWindow(options, { folder, launcher, log })
       views.add({ close: () => browser.end() })
     },
-    deleteStore: store => rm(path.join(userData, 'sites', store), { recursive: true, force: true, maxRetries: 5 }),
+    deleteCookies: store => deleteCookies(path.join(userData, 'sites', store)),
     dialogs: nativeDialogs(() => system?.handle() ?? 0, windowClosed.signal, log),
     openExternal: openOutside,
     openPath: openOutside,
@@ -81,5 +82,16 @@ export function openShell({ userData, log = text => console.warn('[Shell]', text
 
   function endViews(): Promise<unknown> {
     return Promise.all([...views].map(view => view.close()))
+  }
+}
+
+/** Deletes the cookies of a closed website. Each installed browser may have stored some in a folder of its own. */
+async function deleteCookies(site: string): Promise<void> {
+  for (const browser of await namesIn(site)) {
+    // `Network` has them on Windows
+    for (const folder of [path.join(site, browser, 'Default'), path.join(site, browser, 'Default', 'Network')]) {
+      const names = (await namesIn(folder)).filter(name => /^Cookies(-|$)/.test(name))
+      await Promise.all(names.map(name => removeWithRetry(path.join(folder, name))))
+    }
   }
 }

@@ -15,8 +15,8 @@ export interface Shell {
    * it.
    */
   openSiteWindow(options: ViewOptions): Promise<void>
-  /** Deletes a website's cookies and all its other data. None of its views may be open. */
-  deleteStore(store: string): Promise<void>
+  /** Deletes the cookies of a website that has no open view. Its other data stay, such as the user's drafts. */
+  deleteCookies(store: string): Promise<void>
   readonly dialogs: Dialogs
   /**
    * Opens an address with the program that the user has chosen for its scheme. The caller must check the scheme first.

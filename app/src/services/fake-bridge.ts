@@ -1,6 +1,7 @@
 /**
  * Stands in for the main process in tests. Load it with `vi.hoisted`, before the services look for `launcher`. Each
- * answer is a value, or a list of values for successive calls, the last of which is repeated.
+ * answer is a value, or a list of values for successive calls, the last of which is repeated. Requests without an answer
+ * succeed.
  */
 export const bridge = {
   answers: {} as Record<string, unknown>,
@@ -27,7 +28,7 @@ function call(name: string, args: readonly unknown[]): unknown {
     journal.push(name === 'loadModelViaApi' ? `${name} ${args[0]}` : name)
   }
   if (name === 'changeSharedState') return { success: true }
-  const answer = answers[name]
+  const answer = answers[name] ?? { success: true }
   if (!Array.isArray(answer)) return answer
   return answer.length > 1 ? answer.shift() : answer[0]
 }

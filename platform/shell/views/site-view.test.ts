@@ -129,6 +129,7 @@ test('a site that could not be loaded is reported, and can be loaded again', asy
 })
 
 test('a site remembers its visitor after a restart of the launcher, until its cookies are deleted', async () => {
+  await view.evaluate(`localStorage.setItem('draft', 'a letter')`)
   expect(shop.visits.at(-1)?.visitsBefore).toBeGreaterThan(0)
   const before = shop.visits.length
   await shell.close()
@@ -139,6 +140,17 @@ test('a site remembers its visitor after a restart of the launcher, until its co
   expect((await view.cookies()).map(({ name }) => name)).toEqual(['visits'])
   await view.clearCookies()
   expect(await view.cookies()).toEqual([])
+
+  // The same goes for a closed site, and both keep the user's drafts
+  view.reload()
+  await expect.poll(() => view.cookies()).toHaveLength(1)
+  await shell.close()
+  shell = await openEmptyLauncher()
+  await shell.deleteCookies(options.store)
+  view = await shell.openView(options)
+  await shows('Quorel Atelier')
+  expect(shop.visits.at(-1)?.visitsBefore).toBe(0)
+  expect(await view.evaluate(`localStorage.getItem('draft')`)).toBe('a letter')
 })
 
 test('a double click opens only one window for a site', async () => {

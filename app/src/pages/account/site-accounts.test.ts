@@ -5,10 +5,11 @@ const { bridge } = await vi.hoisted(() => import('../../services/fake-bridge.ts'
 
 import { followUserOnSites } from './site-accounts.ts'
 
-test('the sites forget a user who signs out or is followed by another one, and only then', async () => {
+test('the sites forget a user, or a guest, when another one follows, and an unsaved drawing is lost only then', async () => {
   bridge.reset({ webViewDeleteCookies: { success: true } })
   vi.stubGlobal('window', new EventTarget())
-  followUserOnSites(async () => void bridge.journal.push('start over'))
+  const drawingSite = { isGuest: false, startOver: async () => void bridge.journal.push('start over') }
+  followUserOnSites(drawingSite)
   const [one, other] = [1, 2].map(user_id => ({ user: { user_id } }))
   const after = async (profile: AccountProfile | null | undefined, reason = '') => {
     bridge.journal = []
@@ -19,11 +20,16 @@ test('the sites forget a user who signs out or is followed by another one, and o
   }
   const forgotten = ['webViewDeleteCookies', 'webViewDeleteCookies', 'start over']
   expect(await after(null)).toEqual([])
-  expect(await after(one)).toEqual(['start over'])
+  // A guest may have signed in to the sites
+  expect(await after(one)).toEqual(forgotten)
   expect(await after(one)).toEqual([])
   // The session has expired: the site may hold an unsaved drawing
   expect(await after(null)).toEqual([])
+  expect(await after(one)).toEqual([])
+  expect(await after(null)).toEqual([])
+  drawingSite.isGuest = true
   expect(await after(one)).toEqual(['start over'])
+  expect(await after(one)).toEqual([])
   expect(await after(null)).toEqual([])
   expect(await after(other)).toEqual(forgotten)
   expect(await after(null, 'logout')).toEqual(forgotten)

@@ -8,11 +8,18 @@ const partitions = ['persist:artwork', 'persist:douyin'] as const
 /** Key of the id of the launcher's user whose cookies these sites have. Empty for a guest. */
 const key = 'sites_user'
 
+interface DrawingSite {
+  /** True when the site was last opened without signing in the launcher's user. */
+  readonly isGuest: boolean
+  /** Shows the first page to the launcher's current user. Loses an unsaved drawing. */
+  startOver(): Promise<void>
+}
+
 /**
- * Signs the sites out when the launcher's user signs out or another one signs in. Then, and after every sign-in, calls
- * `startOver` to show the drawing site's first page to the new user.
+ * Signs the sites out when the launcher's user signs out or another one signs in. Then the drawing site starts over, and
+ * also when the user signs in after it was opened for a guest.
  */
-export function followUserOnSites(startOver: () => Promise<void>): void {
+export function followUserOnSites(drawingSite: DrawingSite): void {
   const changes = new ExclusiveGate()
   let isSignedOut = false
   window.addEventListener('account-profile-changed', ({ detail: { profile, reason } }) => {
@@ -22,17 +29,17 @@ export function followUserOnSites(startOver: () => Promise<void>): void {
     if (!profile && reason !== 'logout') return
     void changes.run(async () => {
       const isOther = await changeUser(userIdOf(profile))
-      if (isOther || hasSignedIn) await startOver()
+      if (isOther || (hasSignedIn && drawingSite.isGuest)) await drawingSite.startOver()
     })
   })
 }
 
-/** Deletes the cookies of an earlier user. False when the user is the same. */
+/** Deletes the cookies of the earlier user, who may have been a guest. False when the user is the same. */
 async function changeUser(user: string): Promise<boolean> {
   // A stored id of digits is read as a number
   const earlierUser = String(readStored(key) ?? '')
   if (user === earlierUser) return false
-  const answers = earlierUser ? await Promise.all(partitions.map(each => apiService.webViewDeleteCookies(each))) : []
+  const answers = await Promise.all(partitions.map(each => apiService.webViewDeleteCookies(each)))
   // After a failure, the next user's sign-in deletes the cookies
   if (answers.every(({ success }) => success)) writeStored(key, user)
   return true

@@ -20,6 +20,7 @@ export class ArtworkPage {
   readonly homeUrl = `${addresses.shopWebOrigin}/ai/`
   webview: LazyWebview | null = null
   initialized = false
+  isGuest = false
 
   init(): void {
     if (this.initialized) return
@@ -47,6 +48,7 @@ export class ArtworkPage {
 
   async navigateTo(url: string): Promise<void> {
     const address = await websiteAuthService.resolveAuthenticatedWebsiteUrl(url, { purpose: 'webview_sso' })
+    this.isGuest = address === url
     this.webview?.loadURL(address || url)
   }
 
@@ -118,5 +120,5 @@ export class ArtworkPage {
 const site = `${new URL(addresses.shopWebOrigin).host}/ai`
 
 export const artworkPage = new ArtworkPage()
-followUserOnSites(() => artworkPage.startOver())
+followUserOnSites(artworkPage)
 Object.assign(globalThis, { ArtworkPage, artworkPage })
