@@ -30,7 +30,7 @@ test('the launch of a model goes on by itself, and asks the user to click Allow'
   expect(vts.runs().starts).toHaveLength(1)
 })
 
-test('it also goes on for a user who has closed the question to turn the API on', async () => {
+test('the launch of a model also goes on when the user has closed the question to turn the API on', async () => {
   await vts.user.switchApi(false)
   await launch('Inky')
   await eventually(dialogText).toContain('does not let the launcher in')
@@ -41,7 +41,7 @@ test('it also goes on for a user who has closed the question to turn the API on'
 })
 
 test.each([null, "I'll turn it on myself"])(
-  'so does the way into the control panel, after the answer %s',
+  'the control panel opens by itself once the API is on, after the answer %s',
   async answer => {
     await vts.user.switchApi(false)
     await launcher.evaluate(`void app.enterControlPanel()`)

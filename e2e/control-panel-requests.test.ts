@@ -126,7 +126,7 @@ test.each<[Operation, unknown[], string, UnknownRecord]>([
   ['cpCoStatus', [], 'co_status', {}],
   ['cpCoTrigger', ['red'], 'co_trigger', { opts: { presetId: 'red', reloadIfNeeded: true } }],
   ['cpCoReload', [], 'co_reload', {}],
-])('%s %j is an action on the bridge', async (operation, given, action, members) => {
+])('the request %s %j becomes an action of the live bridge', async (operation, given, action, members) => {
   expect(await sentBy(operation, given)).toEqual([{ action, payload: { ...members, action, vts, mount: 'O' } }])
 })
 
@@ -156,7 +156,7 @@ test.each<[Operation, unknown[], string, UnknownRecord]>([
     { snapshot: { revision: 4, groups: [ownHair] }, forceApply: true },
   ],
   ['cpModelStyleReapply', [{ reason: 'loaded' }], 'model_style_reapply', { reason: 'loaded', modelID: '' }],
-])('%s %j is a command of the bridge', async (operation, given, command, payload) => {
+])('the request %s %j becomes a command of the live bridge', async (operation, given, command, payload) => {
   expect(await sentBy(operation, given)).toEqual([{ action: command, payload: { ...payload, vts, mount: 'O' } }])
 })
 
@@ -222,12 +222,12 @@ test.each<[Operation, unknown[], string, () => string[]]>([
     'cp-import-share',
     withRecord({ expected_type: 'cp_tab_share', bundle_path: '/b.zip' }),
   ],
-])('%s %j runs %s', async (operation, given, command, items) => {
+])('the request %s %j runs the command %s', async (operation, given, command, items) => {
   expect(await panel(operation, ...given)).toMatchObject({ success: true })
   expect(lastStart(command)?.items).toEqual(items())
 })
 
-test('a bundle on its way can be stopped, and nothing is left of it', async () => {
+test('a user stops the export of a bundle, and no part of it is left', async () => {
   script.answer({ 'cp-export-share': { hangs: true } })
   script.answerDialogs({ 导出分享包: '/shares/looks.zip' })
   const exporting = panel('cpExportShare', {})
@@ -237,7 +237,7 @@ test('a bundle on its way can be stopped, and nothing is left of it', async () =
   expect(script.commands.at(-1)).toBe('cleanup-temp')
 })
 
-test('a record that no command line can hold travels in a file, which is gone afterwards', async () => {
+test('a record too long for a command line is passed in a file, which is deleted afterwards', async () => {
   const long = { ...scene, items: Array.from({ length: 2000 }, (_, index) => ({ index, itemKey: `猫 "${index}"` })) }
   expect(await panel('cpSaveItemSceneEditor', long)).toMatchObject({ success: true })
   expect(keptFile('cp-save-item-scene-editor')).toEqual(long)
@@ -312,7 +312,7 @@ test.each<[Operation, unknown[], string[]]>([
       '--file-filter=All Files | *',
     ],
   ],
-])('%s %j asks the user, who cancels', async (operation, given, dialog) => {
+])('the request %s %j asks the user for a file, and is cancelled with the dialog', async (operation, given, dialog) => {
   const before = script.commands.length
   expect(await panel(operation, ...given)).toMatchObject(cancelled)
   expect(script.dialogs.at(-1)?.items).toEqual(['--file-selection', ...dialog])
@@ -322,7 +322,7 @@ test.each<[Operation, unknown[], string[]]>([
 test.each<[Operation, UnknownRecord, UnknownRecord]>([
   ['cpImportAssets', { domain: 'toString' }, { error: 'Unsupported import domain: toString' }],
   ['cpInstallBundleAssets', { assets: [] }, { error: 'No bundle assets provided', installedCount: 0, failedCount: 0 }],
-])('%s %j is refused without a command', async (operation, payload, refusal) => {
+])('the request %s %j is refused without running a command', async (operation, payload, refusal) => {
   const before = script.commands.length
   expect(await panel(operation, payload)).toMatchObject({ success: false, ...refusal })
   expect(script.commands.slice(before)).toEqual([])
@@ -347,7 +347,7 @@ test('after protected files were installed, the runtime that they brought up get
 test.each<[string, string[]]>([
   ['connection lost', ['cp-get-model-config-reload-status']],
   ['no model loaded', []],
-])('when the bridge answers "%s", the commands that ask instead are %j', async (error, instead) => {
+])('after the failure "%s" of the live bridge, these commands run instead: %j', async (error, instead) => {
   script.answer({ 'live:get_model_config_reload_status': { lines: [{ success: false, error }] } })
   const before = script.commands.length
   const answer = await panel('cpGetModelConfigReloadStatus', { a: 1 })
@@ -381,10 +381,13 @@ test.each<[Operation, string, object, object]>([
     { success: true, frames },
     expect.objectContaining({ frames: [expect.stringMatching(/^https:/), ...frames.slice(1)] }),
   ],
-])('%s tells the page what %s answers: %j', async (operation, source, answer, expected) => {
-  script.answer({ [source]: { lines: [answer] } })
-  expect(await panel(operation)).toEqual(expected)
-})
+])(
+  'callers from outside get from %s what %s answers, in the common form: %j',
+  async (operation, source, answer, expected) => {
+    script.answer({ [source]: { lines: [answer] } })
+    expect(await panel(operation)).toEqual(expected)
+  },
+)
 
 function lastStart(command: string) {
   return script.starts.findLast(start => start.command === command && start.event === 'start')

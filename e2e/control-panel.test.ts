@@ -43,7 +43,7 @@ const playLongShow = `(() => {
   tab._toggleRun()
 })()`
 
-test('it opens on the running model and follows VTube Studio, whatever happens there', async () => {
+test('the control panel opens on the running model and follows VTube Studio', async () => {
   const user = userOf(launcher)
   await user.clickOn('#btn-enter-cp')
   await eventually('.cp-model-name').toBe('Inky')
@@ -77,7 +77,7 @@ test('it opens on the running model and follows VTube Studio, whatever happens t
   await eventually('.cp-cover').toBeNull()
 })
 
-test('the keyboard reaches the tabs and their controls, and what it sets is kept', async () => {
+test('the keyboard reaches the tabs of the control panel and their controls, and changes are kept', async () => {
   const user = userOf(launcher)
   const focus = (selector: string) => launcher.evaluate(`document.querySelector('${selector}').focus()`)
   await focus('[data-cp-tab="settings"]')

@@ -13,7 +13,7 @@ usePanel('postfx', opened => {
   ;({ vts, launcher, user } = opened)
 })
 
-test('a click brings a preset, another ends all effects, and what VTube Studio refuses is not claimed', async () => {
+test('a click switches an effect preset on, another one ends all effects, and refused effects aren’t shown as on', async () => {
   await eventually(() => page(`document.querySelectorAll('.cp-pp-preset-card').length`)).toBe(2)
   await user.clickOn(preset('Warm evening'))
   await eventually(shown).toBe('🟢 ON | Warm evening')
@@ -80,7 +80,7 @@ test('the editor shows each change on air, saves it under a name, and leaves vie
   await eventually(strength).toBe('0')
 })
 
-test('each control shows what VTube Studio has, and sends what it is changed to', async () => {
+test('each control of an effect shows the value in VTube Studio and changes it', async () => {
   await user.clickOn(`${card('Dreamy glow')} [data-cp-action=edit-postfx-preset]`)
   await eventually(() => page(`document.querySelector('#pp-Bloom_Strength') !== null`)).toBe(true)
   expect(await page(`document.querySelector('.cp-pp-editor h2').textContent`)).toBe('Effect Editor — Dreamy glow')

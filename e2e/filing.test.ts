@@ -47,7 +47,7 @@ test('if the site refuses the sign-in, one click continues in the user’s own b
   await eventually(() => launcher.evaluate('douyinReportPanel.isOpen()')).toBe(false)
 })
 
-test('a look at earlier filings is no submission, and the form is filled in again afterwards', async () => {
+test('a user who looks at earlier filings has not submitted the letter, so the form is filled in again', async () => {
   const { length } = services.filing.filings
   const before = await receipts()
   await launcher.evaluate(`localStorage.setItem('douyin_report_auto_submit', '0')`)
@@ -85,7 +85,7 @@ test.each<readonly [faults: readonly FilingFault[], receipts: number]>([
   [['no receipt', 'no frames'], 0],
   [['refusal'], 0],
   [['one at a time'], 0],
-])('with %j only what the site proves has a receipt', async (faults, proven) => {
+])('a letter has a receipt only if the site proves the filing: %j', async (faults, proven) => {
   const before = await receipts()
   services.filing.filings = []
   await file(...faults)

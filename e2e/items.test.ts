@@ -29,7 +29,7 @@ afterAll(async () => {
   script.remove()
 })
 
-test('items of every kind come with a click and go with another', async () => {
+test('a click loads items of every kind, and another one removes them', async () => {
   await eventually(() => page(`document.querySelectorAll('.cp-item-card').length`)).toBeGreaterThan(10)
   const names = ['mug.png', 'balloon-float.gif', 'sparkle', 'Crown']
   for (const name of names) {
@@ -58,7 +58,7 @@ test('items of every kind come with a click and go with another', async () => {
   await user.clickOn('[data-item-filter=all]')
 })
 
-test('one item is placed, turned round, put behind the model and kept off it', async () => {
+test('a user moves an item, flips it, puts it behind the model and unpins it', async () => {
   await user.clickOn(`${card('fan.png')} [data-cp-action=open-load-settings]`)
   await user.clickOn('.cp-position-pad')
   await eventually(() => page(`document.querySelector('.cp-dialog').dataset.preview`)).toBe('connected')
@@ -143,7 +143,7 @@ test.each([
   await eventually(sign).toMatchObject(kept)
 })
 
-test('files are copied, deleted, brought in, and films get a page', async () => {
+test('a user copies, deletes and imports item files, and makes a page for a video', async () => {
   for (const _click of ['one', 'too many']) await user.clickOn(`${card('mug.png')} [data-cp-action=duplicate-item]`)
   await eventually(() => page(`document.querySelector('${card('mug.png')}').nextElementSibling.title`)).toBe(
     'mug_copy_1.png',
@@ -167,7 +167,7 @@ test('files are copied, deleted, brought in, and films get a page', async () => 
   expect((await onStage()).map(({ fileName }) => fileName)).toEqual(['sign.png'])
 })
 
-test('a scene comes whole into its own place, also on a model that had no key for it', async () => {
+test('an item scene loads completely, also for a model that had no key for it', async () => {
   await user.clickOn(`${scene('Tea_Time')} .cp-card-name`)
   await eventually(toasts).toContain('Item scene loaded')
   const shown = (await onStage()).filter(({ sceneName }) => sceneName === 'TVR_LIVE_PRESET_ADVANC')

@@ -54,7 +54,7 @@ test.each([
   ],
   ['dokan_incompatible', 'Incompatible Dokan version', 'Open Installed apps', /Installed apps/],
   ['dokan_reboot_required', 'Restart Windows', 'Later', null],
-])('the driver of the drive: %s', async (fault, title, button, told) => {
+])('a launch that fails with %s explains how to mend the driver of the drive', async (fault, title, button, told) => {
   setFault(fault)
   await launch('Yuzu')
   await until(titleOfDialog, title)
@@ -64,7 +64,7 @@ test.each([
   setFault('')
 })
 
-test('a letter that another drive has: the message leads to the setting, and the next launch works', async () => {
+test('a launch on a used drive letter leads to the setting, and the next launch works', async () => {
   await launcher.evaluate(`configService.setVirtualDrive('O')`)
   const place = path.join(userData, 'AppData', 'drives', 'O')
   mkdirSync(place, { recursive: true })
@@ -82,7 +82,7 @@ test('a letter that another drive has: the message leads to the setting, and the
   expect((await vts.state()).model?.name).toBe('Yuzu')
 })
 
-test('the guide fires a shortcut, and gives two of them new keys with a single reload', async () => {
+test('the guide after a launch triggers a shortcut, and changes the keys of two with a single reload', async () => {
   const row = (name: string) =>
     `[...document.querySelectorAll('.hotkey')].find(row => row.textContent.includes('${name}'))`
   const click = (name: string, button: string) => launcher.evaluate(`${row(name)}.querySelector('${button}').click()`)

@@ -105,7 +105,7 @@ test.each<Case>([
     commands: ['launch-all'],
     told: 'The launch failed: broken',
   },
-])('$name', async ({ model, opens, answers = {}, commands, told }) => {
+])('a launch runs these commands for $name', async ({ model, opens, answers = {}, commands, told }) => {
   script.answer({
     ...working,
     ...answers,

@@ -35,7 +35,7 @@ afterAll(async () => {
   await rm(userData, { recursive: true, force: true, maxRetries: 5 })
 })
 
-test('a letter is applied for, refused, mended and approved', async () => {
+test('a user applies for a letter, corrects the refused application, and has it approved', async () => {
   await user.clickOn('[data-page="douyin"]')
   await sees('#douyin-records-list', '暂无授权记录')
   services.faults.add('letters/apply', { kind: 'refusal', error: '服务器繁忙' })
@@ -70,7 +70,7 @@ test('a letter is applied for, refused, mended and approved', async () => {
   await decide('approve', '已通过')
 })
 
-test('it is downloaded and filed, after the user has signed in and a first attempt has failed', async () => {
+test('the approved letter is downloaded and filed after a sign-in and a failed first attempt', async () => {
   services.filing.faults = ['upload refused']
   await download('ORDER-1')
   await sees('#douyin-report-status', '用抖音 APP 扫码登录')
@@ -84,7 +84,7 @@ test('it is downloaded and filed, after the user has signed in and a first attem
   await press('#btn-douyin-report-done-close')
 })
 
-test('a second one goes the same way in the same sitting', async () => {
+test('a second letter is downloaded and filed without a new sign-in', async () => {
   await apply(1, 'ORDER-2')
   services.letters.approve('ORDER-2')
   await press('#btn-refresh-douyin')
@@ -92,7 +92,7 @@ test('a second one goes the same way in the same sitting', async () => {
   await sees('#douyin-report-done', '已提交成功')
 })
 
-test('each was filed once, with its own pictures, and has its receipt', async () => {
+test('both letters were filed once, with their own pictures, and have a receipt', async () => {
   const { letters } = services.letters
   const { entries } = (await launcher.evaluate('apiService.douyinReportHistory()')) as { entries: object[] }
   expect(entries).toMatchObject(letters.toReversed().map(({ order_id }) => ({ orderId: order_id })))

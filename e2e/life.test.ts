@@ -56,7 +56,7 @@ async function expectNothingLeft(): Promise<void> {
   await eventually(commandsLeft).toEqual([])
 }
 
-describe('the window closes', () => {
+describe('when the window closes', () => {
   const status = (answer: object): ScriptedAnswer => ({ lines: [{ success: true, ...answer }] })
   const stopped = status({ runtimeWasActive: true, cacheCommitted: true, vfsUnmounted: true })
 
@@ -91,7 +91,7 @@ describe('the window closes', () => {
     await expectNothingLeft()
   })
 
-  test('commands that hang end with the launcher', async () => {
+  test('commands that hang are ended', async () => {
     const launcher = await open()
     script.answer({
       'scan-catalog': { hangs: true },
@@ -104,7 +104,7 @@ describe('the window closes', () => {
     await expectNothingLeft()
   })
 
-  test('VTube Studio, which is just being restarted, does not stay closed', async () => {
+  test('a running restart of VTube Studio is finished', async () => {
     const restart = { delayMs: 1000, lines: [{ success: true }] }
     script.answer({ 'cp-sync-model-config': restart, 'runtime-mount-status': status({ watchdog_active: true }) })
     const launcher = await open()
@@ -115,7 +115,7 @@ describe('the window closes', () => {
     await eventually(() => events('cp-sync-model-config')).toEqual(['start', 'end'])
   })
 
-  test('a desktop session that ends closes it too', async () => {
+  test('at the end of the desktop session, the models are stopped', async () => {
     script.answer({ stop: stopped })
     const launcher = await open()
     process.kill(userOf(launcher).processId, 'SIGTERM')
@@ -124,7 +124,7 @@ describe('the window closes', () => {
   })
 })
 
-describe('the page hangs', () => {
+describe('when the page hangs', () => {
   /** Blocks the page with an endless loop. */
   const hang = (launcher: Launcher) => launcher.evaluate('void setTimeout(() => { for (;;) {} })')
 
@@ -138,14 +138,14 @@ describe('the page hangs', () => {
     expect(await launcher.close()).toBe(0)
   })
 
-  test('it comes back by itself with all that it had', async () => {
+  test('the page comes back by itself with all that it had', async () => {
     const launcher = await open()
     await launcher.evaluate('void (window.mark = 1)')
     await hang(launcher)
     expect(await launcher.evaluate('window.mark')).toBe(1)
   })
 
-  test('a second start brings it back', async () => {
+  test('a second start of the launcher brings the page back', async () => {
     const launcher = await open()
     await hang(launcher)
     await expect(open()).rejects.toThrow('ended with code 0')
@@ -153,7 +153,7 @@ describe('the page hangs', () => {
   })
 })
 
-describe('something is killed', () => {
+describe('when a process is killed', () => {
   test('settings survive the main process, and nothing of it goes on', async () => {
     const earlier = { 'HKCU\\SOFTWARE\\Tavrin\\VTubeStudio': { VirtualDrive: 'R' } }
     mkdirSync(userData())

@@ -38,7 +38,7 @@ afterAll(async () => {
 })
 
 describe('items', () => {
-  test('come on stage, change there and go', async () => {
+  test('are loaded into VTube Studio, changed and removed', async () => {
     const wish = {
       fileName: 'mug.png',
       positionX: 0.7,
@@ -115,7 +115,7 @@ describe('items', () => {
 })
 
 describe('backgrounds', () => {
-  test('one that came while VTube Studio runs takes a restart of it and is then shown', async () => {
+  test('a new background needs a restart of VTube Studio and is then shown', async () => {
     cpSync(path.join(vts.folders.backgrounds, 'beach.png'), path.join(vts.folders.backgrounds, 'new beach.png'))
     const { backgrounds } = await panel('cpListBackgrounds')
     expect(backgrounds).toContainEqual(
@@ -152,7 +152,7 @@ describe('files of the user', () => {
     expect(readdirSync(vts.folders.items)).toEqual(expect.arrayContaining(['猫 hat.png', "it's.png"]))
   })
 
-  test('a sound is given by its address', async () => {
+  test('a chosen piece of music is played through an address', async () => {
     const sound = path.join(folder, 'intro 1.mp3')
     writeFileSync(sound, 'sound')
     script.answerDialogs({ 选择工作流音频: sound })
@@ -170,7 +170,7 @@ describe('files of the user', () => {
     expect(await panel('cpSelectAudioFile')).toMatchObject({ success: false, cancelled: true })
   })
 
-  test('sharing asks where to, and a package that holds nothing of a tab is refused', async () => {
+  test('are shared to a file that the user chooses; a package with nothing for the tab is refused', async () => {
     const share = { defaultName: 'My: looks', manifest: {}, assets: [] }
     expect(await panel('cpExportShare', share)).toMatchObject({ success: false, cancelled: true })
     expect(script.dialogs.at(-1)?.items).toContain('--filename=My_ looks.zip')
@@ -201,6 +201,6 @@ test.each<[Operation, readonly unknown[], UnknownRecord]>([
   ['cpImportAssets', [{ domain: 'effects', source_paths: ['/nowhere.json'] }], { failedCount: 1 }],
   ['cpInstallBundleAssets', [{ assets: [] }], { error: 'No bundle assets provided' }],
   ['cpGetItemSceneEditor', [{ sceneKey: 'Nowhere' }], {}],
-])('%s refuses %j', async (operation, given, answer) => {
+])('the request %s fails for %j', async (operation, given, answer) => {
   expect(await panel(operation, ...given)).toMatchObject({ success: false, ...answer })
 })

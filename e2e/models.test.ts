@@ -111,7 +111,7 @@ test.each([
       '! aurora.dat 已损坏 损坏 请从购买模型的地方重新下载并安装',
     ],
   ],
-] as const)('what the cards of the %s edition tell', async (edition, expected) => {
+] as const)('model cards show what the %s edition knows about a model', async (edition, expected) => {
   const other = await startLauncher({ edition, vtsRoot: vts.folder })
   const cards = (await other.evaluate(`(async () => {
     await i18n.init()

@@ -12,7 +12,7 @@ usePanel(null, opened => {
   ;({ vts, launcher, user } = opened)
 })
 
-test('shows what VTube Studio offers', async () => {
+test('the models tab shows the models of VTube Studio', async () => {
   await page(`(controlPanelPage.currentTab = 'models', controlPanelPage.enterControlPanel())`)
   await eventually(cards).toEqual(['+', 'Ember', '*Inky', 'Morel', 'Nimbus', 'Velvet Noctis'])
 })
@@ -42,7 +42,7 @@ test('a list that cannot be read says why, and the button beside it tries again'
   await eventually(cards).toHaveLength(6)
 })
 
-test('a folder is made, filled and opened by keyboard alone', async () => {
+test('a user makes, fills and opens a folder with the keyboard alone', async () => {
   await focus('[data-cp-action=create-folder]')
   await press('Enter')
   await eventually(() => page('document.activeElement.value')).toBe('New Group')
@@ -104,7 +104,7 @@ test('favourites: a double click means one click on one card, whatever slides un
   await user.clickOn(star('Morel'))
 })
 
-test('a key belongs to the card that got it last, and works as its click does', async () => {
+test('a key belongs to the card that got it last, and does what a click on that card does', async () => {
   for (const name of ['Morel', 'Nimbus']) {
     await user.clickOn(`${card(name)} .cp-card-shortcut-btn`)
     await eventually(() => page(`document.activeElement.dataset.wfShortcutDialog`)).toBe('1')
@@ -158,7 +158,7 @@ test('a new folder goes to the model that is on stage by then', async () => {
   await page(`controlPanelPage._switchTab('models')`)
 })
 
-test('of a thousand cards all can be found and used, and only those near the window are whole', async () => {
+test('a user finds and uses each of a thousand cards, although only those near the view are rendered completely', async () => {
   await page(thousandMore)
   const isWhole = (name: string) => page(`document.querySelector('${card(name)} .cp-favorite-btn') !== null`)
   const height = () => page(`document.querySelector('#cp-content').scrollHeight`)
@@ -203,7 +203,7 @@ test('of a thousand cards all can be found and used, and only those near the win
   await eventually(cards).toHaveLength(7)
 })
 
-test('the first picture after a click has all cards that are in sight, and whole', async () => {
+test('the first frame after a click shows all cards in view completely', async () => {
   const cards = (click: string) => firstPicture(click, '#cp-content .list-block', '.cp-card-actions')
   const whole = new Set([true])
   await page(`(() => {

@@ -47,7 +47,7 @@ async function doubleClickOn(first: string, second = first): Promise<void> {
   await page(`{ ${click(first, 1)}; ${click(second, 2)} }`)
 }
 
-test('presets are fitted, used by click and by key, and copied', async () => {
+test('a user fits presets to a model, starts them by click and by key, and copies them', async () => {
   const user = userOf(launcher)
   await user.clickOn('[data-page="live-presets"]')
   await eventually(`document.querySelectorAll('${shownCard('night_concert')}').length`).toBe(1)

@@ -30,7 +30,7 @@ afterEach(async () => {
   await vts.stop()
 })
 
-test('a killed bridge is replaced, what was asked is answered, and the colours come back', async () => {
+test('a killed live bridge is replaced, open requests are answered, and the colours come back', async () => {
   const [before] = await bridges()
   await vts.addFault('CurrentModelRequest', { delay: 200 })
   const asked = panel('cpGetCurrentModel')
@@ -43,7 +43,7 @@ test('a killed bridge is replaced, what was asked is answered, and the colours c
   expect(after).not.toContain(before)
 })
 
-test('VTube Studio dies and comes back under the same bridge', async () => {
+test('the live bridge connects again after VTube Studio was killed', async () => {
   const before = await bridges()
   await vts.addFault('CurrentModelRequest', { answer: 'none' })
   const asked = panel('cpGetCurrentModel')
@@ -113,7 +113,7 @@ test('the panel follows the user who changes the model in VTube Studio, each wit
   await eventually(hairOnStage).toMatchObject(pink)
 })
 
-test('an item that is dragged is where the hand is, however slow VTube Studio answers', async () => {
+test('a dragged item follows the pointer, however slowly VTube Studio answers', async () => {
   const { instanceID } = await panel('cpLoadItem', { fileName: 'mug.png', fadeTime: 0 })
   await vts.addFault('ItemMoveRequest', { answerLate: 40, times: 'always' })
   const moves = 200

@@ -106,7 +106,7 @@ describe('the global edition', () => {
     expect(events('stop', 'launch')).toEqual([...stop, ...stop, 'launch start', 'launch end'])
   })
 
-  test('everybody who starts all models meanwhile shares one start', async () => {
+  test('several simultaneous requests to start all models share one start', async () => {
     script.answer({ 'launch-all': { delayMs: 200, lines: [{ success: true, slow_mode: false }] } })
     const { result, started } = await during(() =>
       Promise.all([ask('launchAllModels', vtsRoot, true), ask('launchAllModels', '/other', false)]),
@@ -133,12 +133,12 @@ describe('the global edition', () => {
     const byHand = { 'VTS Path Invalid': 'Select Manually', 'VTS Not Found': 'Select VTS Directory' }
     const choice = 'Select VTube Studio Installation Directory'
 
-    test('a good one stays, without a question', async () => {
+    test('stays without a question when it is right', async () => {
       const { result, dialogs } = await during(() => ask('validateAndFixVtsPath', vtsRoot, true))
       expect([result, dialogs]).toEqual([{ valid: true, path: vtsRoot }, []])
     })
 
-    test('three wrong ones end the search', async () => {
+    test('is no longer asked for after three wrong choices', async () => {
       const wrong = path.join(script.folder, 'user')
       script.answerDialogs({ ...byHand, [choice]: wrong, 'Invalid Directory': 'Select Again' })
       const { result, dialogs } = await during(() => ask('validateAndFixVtsPath', '/gone', true))
@@ -147,7 +147,7 @@ describe('the global edition', () => {
       expect(dialogs.slice(1).map(({ title }) => title)).toEqual(tries)
     })
 
-    test('the folder above the right one will do, and is remembered', async () => {
+    test('may also be chosen by the folder above it', async () => {
       const chosen = script.makeVts('steamapps', 'common', 'VTube Studio')
       script.answerDialogs({ ...byHand, [choice]: path.dirname(chosen) })
       const { result, dialogs } = await during(() => ask('validateAndFixVtsPath', '', true))
@@ -157,7 +157,7 @@ describe('the global edition', () => {
     })
   })
 
-  test('the quit joins the stop that the page has asked for', async () => {
+  test('quitting the launcher waits for the stop that the page has requested', async () => {
     script.answer({ stop: { delayMs: 5000, lines: [{ success: true, runtimeWasActive: false }] } })
     await ask('setStopModelOnLauncherExit', true)
     const { events } = await during(async () => {
@@ -174,7 +174,7 @@ describe('the global edition', () => {
 describe('the Chinese edition, which does not know VTube Studio yet', () => {
   useLauncher('cn', () => '')
 
-  test('a folder that only the backend finds is kept', async () => {
+  test('a folder of VTube Studio that only the backend finds is remembered', async () => {
     const detected = { success: true, code: 'OK', message: '', data: { vts_root: vtsRoot } }
     script.answer({ detect: { lines: [detected] } })
     await ask('detectVts')
@@ -195,7 +195,7 @@ describe('the Chinese edition, which does not know VTube Studio yet', () => {
     ])
   })
 
-  test('a button takes what the user chose, or nothing', async () => {
+  test('the button for the folder of VTube Studio returns the user’s choice, or nothing', async () => {
     const chosen = path.join(script.folder, 'user')
     script.answerDialogs({ '选择VTube Studio安装目录': [chosen] })
     const twoClicks = [ask('selectVtsDir', false), ask('selectVtsDir', false)]

@@ -31,7 +31,7 @@ afterEach(async () => {
   rmSync(userData, { recursive: true, force: true, maxRetries: 5 })
 })
 
-test('two quick changes survive the main process, and nothing is left lying about', async () => {
+test('two quick changes of settings survive a killed main process, and no temporary file is left', async () => {
   await launcher.evaluate('configService.setLanguage("ja-JP"), cpStateStore.setUi("sidebarCollapsed", true), null')
   process.kill(userOf(launcher).processId, 'SIGKILL')
   await launcher.close()
@@ -47,7 +47,7 @@ test('two quick changes survive the main process, and nothing is left lying abou
   )
 })
 
-test('a page that closes while megabytes are being saved leaves none of them behind', async () => {
+test('a page that closes while megabytes are being saved loses none of them', async () => {
   const count = await launcher.evaluate(`(() => {
     const scripts = Array.from({ length: 40 }, (_, index) => ({ id: 'w' + index, notes: '宵'.repeat(20_000) }))
     cpStateStore.setWorkflowState({ scripts, activeScriptId: null, order: [], folders: [] })

@@ -239,7 +239,7 @@ describe('the global edition', () => {
     expect(after).toBe(before)
   })
 
-  test('where each press goes one step further, quick ones all count', async () => {
+  test('each of several quick presses counts on a button that goes one step further', async () => {
     await launcher.evaluate(`void (globalThis.steps = 0,
       document.querySelector('.sidebar-brand').insertAdjacentHTML('afterend', '<button id="further" data-each-click>+</button>'),
       further.addEventListener('click', () => (steps += 1)))`)

@@ -143,13 +143,13 @@ test.each<[string, () => Gift, string]>([
     () => ({ script: { name: `<img src="${address}name.png">`, notes: `<script src="${address}notes.js"></script>` } }),
     imported,
   ],
-])('%s', async (_gift, give, told) => {
+])('importing a workflow of a stranger harms nobody: %s', async (_gift, give, told) => {
   const bundlePath = JSON.stringify(wrap(give()))
   await page(`controlPanelPage.getTab('workflow')._importWorkflow({ bundlePath: ${bundlePath} })`)
   await eventually(toasts).toEqual([expect.stringContaining(told)])
 })
 
-test('passed on, it takes nothing of the user along', async () => {
+test('a stranger’s workflow that is shared again contains no file of the user', async () => {
   const own = path.join(vts.folder, 'passport.png')
   writeFileSync(own, 'a passport')
   const step = (moduleId: string, type: string, targetId: string) => {

@@ -36,7 +36,7 @@ afterAll(async () => {
   await rm(userData, { recursive: true, force: true, maxRetries: 5 })
 })
 
-test('an account is made, confirmed, signed in, and its password reset', async () => {
+test('a user makes an account, confirms it, signs in, and resets the password', async () => {
   const registration = await ask('accountFastLoginInit', { mail })
   const { verified_token } = await ask('accountFastLoginVerify', { ...tokenOf(registration), code: newestCode() })
   const password = secret('first-password')
@@ -93,7 +93,7 @@ test.each([
   expect(images).toMatchObject({ images: [{}, {}] })
 })
 
-test('the progress of a download says whose it is', async () => {
+test('the progress of a download names its product', async () => {
   const orderId = services.shop.addPurchase(236, mail)
   await launcher.evaluate(`globalThis.told = []; launcher.onProgress(progress => told.push(progress)); 0`)
   services.files.bytesPerSecond = 16_000_000
@@ -110,7 +110,7 @@ test('the progress of a download says whose it is', async () => {
   )
 })
 
-test('a letter is applied for, approved, and saved on the desktop', async () => {
+test('a user applies for a letter, and saves it on the desktop once it is approved', async () => {
   const order = '4021883622170951823'
   expect(await ask('verifyDouyinStreamerId', '88421706', { platform: '抖音' })).toMatchObject({ valid: true })
   await ask('applyDouyinAuth', order, '琥珀狐', '抖音', '淘宝', '星野小满', '88421706', mail, '')
@@ -137,7 +137,7 @@ test('a letter is applied for, approved, and saved on the desktop', async () => 
   expect(await call('openFolder', vts.programFile)).toMatchObject({ success: false })
 })
 
-test('a free model is taken', async () => {
+test('a user gets a free model', async () => {
   const { campaigns } = await ask('freeModelList')
   expect(campaigns).toHaveLength(3)
   expect(await ask('freeModelDownload', { campaignId: 31, characterName: '云朵绵羊' })).toMatchObject({ skipped: true })
@@ -148,7 +148,7 @@ test('a free model is taken', async () => {
   secret(extract_code)
 })
 
-test('of a shop without end only the beginning is drawn, and more when the user gets there', async () => {
+test('an endless shop page shows its beginning, and more when the user scrolls there', async () => {
   const products = Array.from({ length: 20_000 }, (_, index) => ({ product_id: index + 1, product_name: `${index}` }))
   services.faults.add('shop/products', { kind: 'lie', members: { products } })
   await launcher.evaluate(`app.switchPage('store')`)
@@ -159,7 +159,7 @@ test('of a shop without end only the beginning is drawn, and more when the user 
   await eventually(() => launcher.evaluate(`${cards}.length`)).toBeGreaterThan(drawn)
 })
 
-test('whatever goes wrong comes back as an answer', async () => {
+test('every failure of a web service comes back as an answer', async () => {
   await services.stop()
   const requests = ['accountMe', 'shopGetProducts', 'shopGetPurchases', 'freeModelList'] as const
   for (const request of requests) {

@@ -177,7 +177,7 @@ test('a workflow is built from nothing with the keyboard, and played', async () 
   await press('Escape')
 })
 
-test('of a long workflow the steps are there wherever the user looks', async () => {
+test('a long workflow shows its steps wherever the user scrolls', async () => {
   await page(`(() => {
     const tab = controlPanelPage.getTab('workflow')
     const { id } = tab.store.createScript('Long')
@@ -269,7 +269,7 @@ test('a new workflow is in sight at the end of a long list, also after a visit t
   await eventually(() => page(isInSight)).toBe(true)
 })
 
-test('the cards among the materials work as in their own tab, a moment later', async () => {
+test('cards among the materials of a workflow work as in their own tab', async () => {
   const isOpen = `document.querySelector('#cp-wf-embedded .cp-grid-section-folder-inside') !== null`
   await page(`controlPanelPage.getTab('expressions')._folderStore.createFolder(
     controlPanelPage.modelInfo.modelID, 'Moods'), controlPanelPage.getTab('expressions').redraw()`)

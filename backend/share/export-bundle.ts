@@ -2,7 +2,7 @@ import path from 'node:path'
 import * as v from 'valibot'
 import { statIfReadable } from '../../platform/file-lookup.ts'
 import { flag, listOf } from '../../shared/outside-records.ts'
-import { recordsIn } from '../../shared/records.ts'
+import { recordOf, textOf } from '../../shared/records.ts'
 import { type ChangedPages, changedPages, isWebPage, type WebPage } from '../../shared/web-pages.ts'
 import { portableJson } from '../archives/portable-json.ts'
 import { writeArchive } from '../archives/write-archive.ts'
@@ -33,8 +33,12 @@ export interface ExportedBundle extends ChangedPages {
   readonly assetCount: number
   /** Number of assets whose files are not in the bundle. */
   readonly skippedCount: number
+  /** Number of assets that were left out because they come with VTube Studio. */
+  readonly builtinCount?: number
   /** Names of assets that aren't on this computer. */
   readonly missing?: readonly string[]
+  /** Names of item scenes that were left out because they show only pages from the web. */
+  readonly scenesOfWebPages?: readonly string[]
   /** Assets on this computer that can't be read for the moment. */
   readonly unreadable?: readonly UnreadableAsset[]
   /** Files of web pages that were left out because Windows would run them. */
@@ -43,6 +47,8 @@ export interface ExportedBundle extends ChangedPages {
   readonly pinnedItems?: readonly PinnedItem[]
   /** Names of the models whose files are in the bundle. */
   readonly models?: readonly string[]
+  /** Name of the model that the bundle's expressions belong to, if its files aren't in the bundle. */
+  readonly neededModel?: string
 }
 
 /** An asset that can't be read, with the reason in all languages. */
@@ -59,7 +65,7 @@ export async function exportBundle(
   const listed = request.include_assets ? request.assets : []
   const wanted = listed.filter(asset => !(request.skip_builtin_assets && asset.isBuiltinAsset))
   const pages: WebPage[] = []
-  const { found, missing, unreadable } = await findAssets(wanted, installation, pages)
+  const { found, missing, scenesOfWebPages, unreadable } = await findAssets(wanted, installation, pages)
   const { packed, assetCount } = await writeArchive(request.output_path, async archive => {
     const packed = found.filter(({ asset }) => !archive.unreadable.has(asset))
     const onChunk = await progressReporter(packed, progress)
@@ -100,16 +106,21 @@ export async function exportBundle(
   })
   const harmful = packed.flatMap(page => page.harmful ?? [])
   const models = packed.filter(({ asset }) => asset.domain === 'models')
+  const expressionModel = recordOf(request.manifest.expressionModel)
+  const neededModel = !models.some(({ asset }) => asset.id === expressionModel.id) && textOf(expressionModel.name)
   const pinnedItems = (await Promise.all(models.map(({ asset, source }) => pinnedItemsOf(asset.name, source)))).flat()
   return {
     assetCount,
     skippedCount: listed.length - packed.length,
+    ...(wanted.length < listed.length && { builtinCount: listed.length - wanted.length }),
     ...(missing.length > 0 && { missing }),
+    ...(scenesOfWebPages.length > 0 && { scenesOfWebPages }),
     ...(unreadable.length > 0 && { unreadable }),
     ...(harmful.length > 0 && { harmful }),
     ...changedPages(pages),
     ...(pinnedItems.length > 0 && { pinnedItems }),
     ...(models.length > 0 && { models: models.map(({ asset }) => asset.name) }),
+    ...(neededModel && { neededModel }),
   }
 }
 
@@ -133,17 +144,19 @@ interface FoundAsset {
 async function findAssets(assets: readonly ListedAsset[], installation: Installation, pages: WebPage[]) {
   const found: FoundAsset[] = []
   const missing: string[] = []
+  const scenesOfWebPages: string[] = []
   const unreadable: UnreadableAsset[] = []
   for (const asset of assets) {
     try {
       const foundAsset = await findContent(asset, installation, pages)
       if (foundAsset && foundAsset.files.length > 0) found.push(foundAsset)
+      else if (foundAsset?.content && !foundAsset.missing?.length) scenesOfWebPages.push(nameOf(asset))
       missing.push(...(foundAsset ? (foundAsset.missing ?? []) : [nameOf(asset)]))
     } catch (error) {
       unreadable.push(unreadableAsset(asset, error))
     }
   }
-  return { found, missing, unreadable }
+  return { found, missing, scenesOfWebPages, unreadable }
 }
 
 function nameOf({ name, fileName }: ListedAsset): string {
@@ -173,9 +186,12 @@ async function findContent(
     return { asset, source: { ...source, path: folder, isFolder: true }, files, entry, harmful, missing: hidden }
   }
   if (asset.domain === 'itemScenes') {
-    const scene = await unlessDamaged(() => readPortableScene(source.path, installation))
-    const files = recordsIn(scene?.Items).every(isWebPage) ? [] : ['']
-    return scene && { asset, source, files, entry: '', content: Buffer.from(portableJson(scene, pages)) }
+    const portable = await unlessDamaged(() => readPortableScene(source.path, installation))
+    if (!portable) return null
+    const { scene, lostLayers } = portable
+    const files = scene.Items.every(isWebPage) ? [] : ['']
+    const missing = lostLayers.map(layer => `${nameOf(asset)} (${layer})`)
+    return { asset, source, files, entry: '', missing, content: Buffer.from(portableJson(scene, pages)) }
   }
   const files = (await isInstallable(asset.domain, source)) ? await filesOf(source) : []
   return files.length > 0 ? { asset, source, files, entry: '' } : null

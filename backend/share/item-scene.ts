@@ -11,18 +11,47 @@ import type { StagedAsset } from '../assets/staging.ts'
 import { parseForeignJson, readJsonFile } from '../json-file.ts'
 import type { Installation } from '../vts/installation.ts'
 import { readSavedScenes, readScene, type SavedScene, sceneExtension } from '../vts/item-scene-library.ts'
+import { entryInItems } from '../vts/item-scene-sources.ts'
 import { layersOf, sourceOf } from '../vts/item-scene-template.ts'
 import { damagedBundle } from './bundle.ts'
+import { unlessDamaged } from './installable.ts'
+
+export interface PortableScene {
+  readonly scene: UnknownRecord & { readonly Items: readonly UnknownRecord[] }
+  /** Names of layers that were left out because their files are gone. */
+  readonly lostLayers: readonly string[]
+}
 
 /** Returns a scene that the user saved in VTube Studio without the paths and ids of this computer. */
-export async function readPortableScene(file: string, { items }: Installation): Promise<UnknownRecord> {
+export async function readPortableScene(file: string, { items }: Installation): Promise<PortableScene> {
   const { SceneID, ...scene } = await readSceneFile(file)
-  const layers = layersOf(scene).map(({ ItemInstanceUUID, ItemObjectInScene, ...layer }) => {
+  const all = layersOf(scene)
+  const shown = await layersWithSource(all, items)
+  const Items = shown.map(given => {
+    const layer = withoutIds(given)
     const source = sourceOf(layer, items)
     if (layer.IsWeb !== true || !('file' in source)) return layer
     return { ...layer, WebItemURL: source.file + parametersOf(textOf(layer.WebItemURL)) }
   })
-  return { ...scene, Items: layers }
+  const lost = all.filter(layer => !shown.includes(layer))
+  return { scene: { ...scene, Items }, lostLayers: lost.map(layer => textOf(layer.ItemName || layer.ItemFileName)) }
+}
+
+/** Returns the layers that show a page from the web, or a file in VTube Studio's Items folder that is there. */
+async function layersWithSource(layers: readonly UnknownRecord[], items: string): Promise<readonly UnknownRecord[]> {
+  const haveSource = await Promise.all(
+    layers.map(layer =>
+      unlessDamaged(async () => {
+        const source = sourceOf(layer, items)
+        return 'address' in source || (source.file !== '' && (await entryInItems(items, source.file)) !== null)
+      }),
+    ),
+  )
+  return layers.filter((_, index) => haveSource[index])
+}
+
+function withoutIds({ ItemInstanceUUID, ItemObjectInScene, ...layer }: UnknownRecord): UnknownRecord {
+  return layer
 }
 
 async function readSceneFile(file: string): Promise<UnknownRecord> {
@@ -49,9 +78,9 @@ export async function installScene(
   const scene = { ...given, Items: layers.map(layer => withInstalledName(layer, names, items)) }
   await writeFile(file, JSON.stringify(scene))
   const [wanted, present] = await Promise.all([readScene(file, items), readSavedScenes(installation, false)])
-  const sameScene = wanted.publishable
-    ? present.find(other => other.publishable && comparableContentOf(other) === comparableContentOf(wanted))
-    : await findIncompleteScene(scene.Items, present, folder)
+  const isSame = (other: SavedScene) =>
+    wanted.publishable && other.publishable && comparableContentOf(other) === comparableContentOf(wanted)
+  const sameScene = present.find(isSame) ?? (await findIncompleteScene(wanted, scene.Items, present, installation))
   if (sameScene)
     return { fileName: sameScene.fileName, targetPath: path.join(folder, sameScene.fileName), wasThere: true }
 
@@ -66,16 +95,21 @@ export async function installScene(
   return { fileName: placed.name, targetPath: placed.path }
 }
 
-/** Finds a scene with the same layers. Their files can't be compared, since some are missing. */
+/**
+ * Finds a scene with the same layers, some of whose files are missing, so that they can't be compared. A complete scene
+ * can be the user's own one, which was shared without the layers that lack their files.
+ */
 async function findIncompleteScene(
+  { publishable: isComplete }: SavedScene,
   layers: readonly UnknownRecord[],
   present: readonly SavedScene[],
-  folder: string,
+  { items, itemScenes }: Installation,
 ): Promise<SavedScene | undefined> {
   const wanted = shareableLayers(layers)
   for (const other of present.filter(({ publishable }) => !publishable)) {
-    const content = recordOf(await readJsonFile(path.join(folder, other.fileName)))
-    if (shareableLayers(recordsIn(content.Items)) === wanted) return other
+    const all = recordsIn(recordOf(await readJsonFile(path.join(itemScenes, other.fileName))).Items)
+    const own = isComplete ? await layersWithSource(all, items).catch(() => []) : all
+    if (shareableLayers(own) === wanted) return other
   }
   return undefined
 }
@@ -89,7 +123,7 @@ function comparableContentOf({ portableTemplate, dependencies }: SavedScene): st
 
 /** Ignores what `portableJson` removes, since the user's own scene comes back without it. */
 function shareableLayers(layers: readonly UnknownRecord[]): string {
-  return JSON.stringify(withoutWebPages(layers, []))
+  return JSON.stringify(withoutWebPages(layers.map(withoutIds), []))
 }
 
 function withInstalledName(layer: UnknownRecord, names: ReadonlyMap<string, string>, items: string): UnknownRecord {

@@ -293,7 +293,10 @@ test('a bundle has no files from outside VTube Studio, and built-in ones only if
   const builtin = { domain: 'items', id: 'mug', fileName: 'mug.png', isBuiltinAsset: true }
   const planted = ['audio', 'items', 'effects', 'models'].map(domain => ({ domain, id: 'x', sourcePath: secret }))
   const counts = (assetCount: number, skippedCount: number) => ({ success: true, assetCount, skippedCount })
-  expect(await share([...planted, builtin], { skip_builtin_assets: true })).toMatchObject(counts(0, 5))
+  expect(await share([...planted, builtin], { skip_builtin_assets: true })).toMatchObject({
+    ...counts(0, 5),
+    builtinCount: 1,
+  })
   expect(readFileSync(bundle, 'latin1')).not.toContain('password')
   expect(await share([builtin], { include_assets: false })).toEqual(counts(0, 0))
   expect(await share([builtin])).toEqual(counts(1, 0))

@@ -2,6 +2,7 @@ import { readdir, readFile } from 'node:fs/promises'
 import path from 'node:path'
 import { namesOnConnectedDisk, versionOf } from '../../platform/file-lookup.ts'
 import { isSamePath } from '../../platform/files.ts'
+import { type ReadResult, readEach, requireAll } from '../../platform/read-each.ts'
 import { withTimeLimit } from '../../shared/async/time-limit.ts'
 import { isVideo } from '../../shared/media-files.ts'
 import { isRecord, recordOf, recordsIn, textOf, type UnknownRecord } from '../../shared/records.ts'
@@ -28,6 +29,7 @@ export interface SavedScene {
   readonly pinnedItemCount: number
   readonly templateSha256: string
   readonly portableTemplate: SceneTemplate | null
+  /** Of a scene that isn't `publishable`, only the layers whose files are there. */
   readonly dependencies: readonly SceneDependency[]
 }
 
@@ -97,18 +99,18 @@ export async function readScene(file: string, itemsFolder: string): Promise<Save
     webItemCount: items.filter(item => item.IsWeb === true).length,
     pinnedItemCount: items.filter(isPinned).length,
   }
+  let read: ReadResult<unknown, SceneDependency> = { found: [], refused: [] }
   try {
     if (content === null) throw new Error('failed to read Item Scene JSON')
     const layers = layersOf(content)
     const portableTemplate = templateOf(name, layers)
-    const dependencies = await Promise.all(
-      layers.map(async (layer, index) => ({
-        bindingId: portableTemplate.bindings[index]?.bindingId ?? '',
-        itemName: textOf(layer.ItemName),
-        isPinned: isPinned(layer),
-        ...(await dependency(layer, itemsFolder)),
-      })),
-    )
+    read = await readEach(layers.entries(), async ([index, layer]) => ({
+      bindingId: portableTemplate.bindings[index]?.bindingId ?? '',
+      itemName: textOf(layer.ItemName),
+      isPinned: isPinned(layer),
+      ...(await dependency(layer, itemsFolder)),
+    }))
+    const dependencies = requireAll(read)
     const { templateSha256 } = portableTemplate
     return { ...shown, publishable: true, validationError: '', templateSha256, portableTemplate, dependencies }
   } catch (error) {
@@ -119,7 +121,7 @@ export async function readScene(file: string, itemsFolder: string): Promise<Save
       validationError,
       templateSha256: '',
       portableTemplate: null,
-      dependencies: [],
+      dependencies: read.found,
     }
   }
 }

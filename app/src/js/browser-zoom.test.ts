@@ -8,7 +8,7 @@ function isRefused(type: string, members: { readonly key?: string; readonly ctrl
   return !window.dispatchEvent(Object.assign(new Event(type, { cancelable: true }), members))
 }
 
-test('the browser does not zoom, but scrolls, types and undoes an earlier zoom', () => {
+test('Ctrl with the wheel or a key doesn’t zoom the page, but scrolling, typing and undoing an earlier zoom still work', () => {
   disableBrowserZoom()
   isRefused('keydown', { key: 'Control', ctrlKey: true })
   expect(['+', '=', '-', '0', 'c'].map(key => isRefused('keydown', { key, ctrlKey: true }))).toEqual([

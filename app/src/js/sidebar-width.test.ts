@@ -8,6 +8,6 @@ test.each([
   [400, 500, 170],
   [-5, 1440, 170],
   [Number.NaN, 1440, 220],
-])('holds a width of %s in a window of %i px at %i', (width, windowWidth, expected) => {
+])('a sidebar dragged to %s in a window of %i px is %i px wide', (width, windowWidth, expected) => {
   expect(clampSidebarWidth(width, windowWidth)).toBe(expected)
 })

@@ -6,20 +6,20 @@ import { useFakeStorage } from './fake-storage.ts'
 const KEY = 'vessarine_config'
 const saved = { vtsPath: 'D:\\VTube Studio', stopModelOnLauncherExit: true, fromLater: 7 }
 
-describe('loading', () => {
-  test('a first start has the defaults and writes nothing', () => {
+describe('loading the settings', () => {
+  test('uses the defaults at the first start, and writes nothing', () => {
     const storage = useFakeStorage()
     expect(new ConfigService().config).toMatchObject({ vtsPath: null, virtualDrive: 'O', modelLoadRetryInterval: 6 })
     expect(storage).toMatchObject({ file: {}, local: {} })
   })
 
-  test('the file wins over local storage, and unknown members stay', () => {
+  test('prefers the file to local storage, and keeps unknown members', () => {
     useFakeStorage({ file: { [KEY]: saved }, local: { [KEY]: '{"vtsPath":"C:\\\\old"}' } })
     const service = new ConfigService()
     expect(service.config).toMatchObject({ ...saved, closeVtsOnExit: true, plainTextureFiles: true })
   })
 
-  test('a letter that only the main process knows is taken over, and never replaces a stored one', () => {
+  test('takes over the drive letter of the main process only if none is stored', () => {
     const storage = useFakeStorage({ file: { [KEY]: saved }, drive: 'X' })
     new ConfigService().setLanguage('ja-JP')
     expect(storage.file[KEY]).toMatchObject({ virtualDrive: 'X' })
@@ -27,14 +27,14 @@ describe('loading', () => {
     expect(new ConfigService().getVirtualDrive()).toBe('X')
   })
 
-  test('a missing local copy is made, the file stays as it is', () => {
+  test('makes a missing copy in local storage, and leaves the file as it is', () => {
     const storage = useFakeStorage({ file: { [KEY]: saved } })
     new ConfigService()
     expect(JSON.parse(storage.local[KEY] ?? '')).toMatchObject({ ...saved, virtualDrive: 'O' })
     expect(storage.file).toEqual({ [KEY]: saved })
   })
 
-  test('members of earlier versions are brought up to date in both places', () => {
+  test('brings members of earlier versions up to date in the file and in local storage', () => {
     const storage = useFakeStorage({
       file: { [KEY]: { vtsPath: 'D:\\VTS', closeVtsOnExit: true, keepVtsModelLoadedOnExit: true } },
       local: { [KEY]: '{}' },
@@ -61,8 +61,8 @@ describe('settings survive', () => {
   })
 })
 
-describe('accessors', () => {
-  test('everything that can be set is still set after a fresh start', () => {
+describe('the settings', () => {
+  test('are all still there after a restart', () => {
     useFakeStorage()
     const service = new ConfigService()
     service.setVtsPath('E:\\VTS')
@@ -110,12 +110,12 @@ describe('accessors', () => {
     ['OO', 'O'],
     ['1', 'O'],
     [' D', 'O'],
-  ])('the stored drive "%s" is read as %s', (stored, drive) => {
+  ])('read the stored drive "%s" as %s', (stored, drive) => {
     useFakeStorage({ file: { [KEY]: { virtualDrive: stored } } })
     expect(new ConfigService().getVirtualDrive()).toBe(drive)
   })
 
-  test('switches and numbers that stand as texts are read as meant', () => {
+  test('read switches and numbers also when they were stored as text', () => {
     const stored = {
       hideTutorial: 'false',
       stopModelOnLauncherExit: 'true',
@@ -127,7 +127,7 @@ describe('accessors', () => {
     expect(new ConfigService().config).toMatchObject(read)
   })
 
-  test('only a drive letter is stored', () => {
+  test('store no other text as a drive letter', () => {
     useFakeStorage()
     const service = new ConfigService()
     expect(service.setVirtualDrive('d:')).toBe(true)
@@ -135,7 +135,7 @@ describe('accessors', () => {
     expect(service.getVirtualDrive()).toBe('D')
   })
 
-  test('starting through Steam follows the edition until the user chooses', () => {
+  test('start VTube Studio through Steam as the edition does until the user chooses', () => {
     useFakeStorage()
     const edition = vi.spyOn(features, 'getConfig').mockReturnValue(true)
     const service = new ConfigService()
@@ -146,14 +146,14 @@ describe('accessors', () => {
     expect(service.getUseSteamLaunch()).toBe(true)
   })
 
-  test('the five newest models are remembered, each once', () => {
+  test('remember the five models that were launched last, each once', () => {
     useFakeStorage()
     const service = new ConfigService()
     for (const name of ['a', 'b', 'c', 'd', 'e', 'b', 'f']) service.addRecentModel(name)
     expect(service.getRecentModels()).toEqual(['f', 'b', 'e', 'd', 'c'])
   })
 
-  test('a purchase is found by the number and by the text of its id', () => {
+  test('find a purchase by its id as a number and as text', () => {
     useFakeStorage()
     const service = new ConfigService()
     service.savePurchasedProduct(42, { order_id: 'A1' })
@@ -162,7 +162,7 @@ describe('accessors', () => {
     expect(service.isProductPurchased(42)).toBe(false)
   })
 
-  test('turning the Windows startup off forgets its edition and address', () => {
+  test('forget edition and address of the start with Windows when it is turned off', () => {
     useFakeStorage()
     const service = new ConfigService()
     service.setRuntimeAutostartEnabled(true, { edition: 'cn', updateApiUrl: 'https://a.example' })

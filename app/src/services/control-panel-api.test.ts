@@ -12,12 +12,12 @@ function serviceWith(operation: (...args: unknown[]) => unknown): ApiService {
 
 afterEach(() => vi.restoreAllMocks())
 
-test('every request of the control panel has its method', async () => {
+test('apiService has a method for every request of the control panel', async () => {
   const missing = Object.keys(controlPanelRequests).filter(name => !(name in ApiService.prototype))
   expect(missing).toEqual([])
 })
 
-test('methods that shape what they send', async () => {
+test('methods of the control panel send what their requests expect', async () => {
   vi.spyOn(features, 'isGlobal').mockReturnValue(true)
   const operation = vi.fn<(...args: unknown[]) => unknown>(() => ({ success: true }))
   const service = serviceWith(operation)
@@ -25,7 +25,7 @@ test('methods that shape what they send', async () => {
   const cases: [Promise<unknown>, unknown[]][] = [
     [service.cpTriggerHotkey('h1'), ['h1']],
     [service.cpActivatePPPreset('Warm'), ['Warm']],
-    [service._cp('cpGetHotkeys'), []],
+    [service.cpGetHotkeys(), []],
     [service.cpUpdateHotkeyTriggers('h1', keys), [{ hotkey_id: 'h1', triggers_json: JSON.stringify(keys) }]],
     [service.cpUpdateMultipleHotkeyTriggers(), [{ updates_json: '{}' }]],
     [service.cpModelStyleLayerSync(), [{ layer: 'preset', snapshot: {} }]],
@@ -45,14 +45,17 @@ test.each<[string, Record<string, unknown>, object, boolean]>([
   ['switched off', { settings: { skipBuiltinAssetsOnExport: false } }, {}, false],
   ['switched off in an earlier version', { cp_settings: { skip_builtin_assets_on_export: false } }, {}, false],
   ['the caller decides', { settings: { skipBuiltinAssetsOnExport: false } }, { skip_builtin_assets: true }, true],
-])('built-in assets in exports: %s', async (_case, stored, payload, skipped) => {
-  vi.spyOn(cpStateStore, 'getUi').mockImplementation(key => stored[key] ?? null)
-  const operation = vi.fn<(...args: unknown[]) => unknown>(() => ({ success: true }))
-  await serviceWith(operation).cpExportShare({ title: 'x', ...payload })
-  expect(operation).toHaveBeenCalledWith({ title: 'x', skip_builtin_assets: skipped })
-})
+])(
+  'an export leaves out files that come with VTube Studio unless the user or the caller wants them: %s',
+  async (_case, stored, payload, skipped) => {
+    vi.spyOn(cpStateStore, 'getUi').mockImplementation(key => stored[key] ?? null)
+    const operation = vi.fn<(...args: unknown[]) => unknown>(() => ({ success: true }))
+    await serviceWith(operation).cpExportShare({ title: 'x', ...payload })
+    expect(operation).toHaveBeenCalledWith({ title: 'x', skip_builtin_assets: skipped })
+  },
+)
 
-test('a failed call still gives the members that callers read', async () => {
+test('a failed request of the control panel returns the members that callers read', async () => {
   const service = serviceWith(() => Promise.reject(new Error('gone')))
   expect(await service.cpGetItems()).toMatchObject({ code: 'IPC_ERROR', error: 'gone', items: [] })
   expect(await service.cpPrepareItemScene()).toMatchObject({

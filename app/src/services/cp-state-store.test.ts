@@ -15,15 +15,15 @@ const saved = {
   fromLater: true,
 }
 
-describe('loading', () => {
-  test('a new user gets a blank record, and nothing is written', () => {
+describe('loading the record of the control panel', () => {
+  test('gives a new user an empty record, and writes nothing', () => {
     const storage = useFakeStorage()
     const store = new CPStateStore()
     expect(store.state).toMatchObject({ schema: KEY, tabs: {}, engine: null, workflows: { scripts: [] } })
     expect(storage).toMatchObject({ file: {}, local: {} })
   })
 
-  test('the file wins, and a missing local copy is made', () => {
+  test('prefers the file, and makes a missing copy in local storage', () => {
     const storage = useFakeStorage({ file: { [KEY]: saved } })
     expect(new CPStateStore().state).toEqual(saved)
     expect(JSON.parse(storage.local[KEY] ?? '')).toEqual(saved)
@@ -32,19 +32,19 @@ describe('loading', () => {
   test.each([
     ['holds something else', { file: { [KEY]: { tabs: {} } } }],
     ['holds nothing', {}],
-  ])('the local copy serves when the file %s', (_case, content) => {
+  ])('uses the copy in local storage when the file %s', (_case, content) => {
     useFakeStorage({ ...content, local: { [KEY]: JSON.stringify(saved) } })
     expect(new CPStateStore().state).toEqual(saved)
   })
 
-  test('folders that cannot be read do not keep the panel from opening', () => {
+  test('works when folders can’t be read', () => {
     useFakeStorage({ file: { [KEY]: { ...saved, folders: { items: 5, cameras: { folders: [] } } } } })
     const store = new CPStateStore()
     const blank = () => ({ models: {} })
     expect(['items', 'cameras'].map(key => store.getFolderState(key, blank))).toEqual([{ models: {} }, { folders: [] }])
   })
 
-  test('ids that were stored as numbers are found like all others', async () => {
+  test('finds ids also when they were stored as numbers', async () => {
     const folders = { folders: [null, { id: 7, name: 'Hats' }], memberships: { 7: [1, 'b'], 8: 'none' } }
     const tabs = { models: { items: {}, folders: [], sortOrder: [3, 'a'] } }
     const storage = useFakeStorage({
@@ -58,15 +58,15 @@ describe('loading', () => {
     expect(storage.file[KEY]).toMatchObject({ folders: { items: { folders: [{ id: '7', name: 'Caps' }] } } })
   })
 
-  test('a stored null or false is a value of its own', () => {
+  test('keeps a stored null or false', () => {
     useFakeStorage({ file: { [KEY]: saved } })
     const store = new CPStateStore()
     expect(['off', 'none', 'missing'].map(key => store.getUi(key, 'fallback'))).toEqual([false, null, 'fallback'])
   })
 })
 
-describe('writing', () => {
-  test('only what changed travels, however big the record is', async () => {
+describe('saving the record of the control panel', () => {
+  test('sends only what has changed', async () => {
     useFakeStorage({ file: { [KEY]: saved } })
     const store = new CPStateStore()
     const change = vi.spyOn(launcher, 'changeSharedState')
@@ -82,7 +82,7 @@ describe('writing', () => {
     ])
   })
 
-  test('two pages keep what the other one changed', () => {
+  test('keeps what another page has changed', () => {
     const storage = useFakeStorage({ file: { [KEY]: saved } })
     const [one, other] = [new CPStateStore(), new CPStateStore()]
     one.setUi('navLayoutV2', ['newer'])
@@ -98,7 +98,7 @@ describe('writing', () => {
     })
   })
 
-  test('what was stored does not change with the object that the owner keeps', () => {
+  test('copies the value, so that later changes of the object aren’t stored', () => {
     const storage = useFakeStorage({ file: { [KEY]: saved } })
     const store = new CPStateStore()
     const folders = { folders: [{ id: 'f1' }] }
@@ -109,7 +109,7 @@ describe('writing', () => {
     expect(storage.file[KEY]).toMatchObject({ folders: { items: folders } })
   })
 
-  test('a card’s data reaches the file with its tab', () => {
+  test('stores the data of a card with its tab', () => {
     const storage = useFakeStorage({ file: { [KEY]: saved } })
     const store = new CPStateStore()
     store.getTab('models').items.akari = { favorite: true }
@@ -119,7 +119,7 @@ describe('writing', () => {
     })
   })
 
-  test('local storage gets small records at once, and a big one when the page goes', () => {
+  test('writes a small record into local storage at once, and a big one when the page closes', () => {
     const storage = useFakeStorage({ file: { [KEY]: saved } })
     const page = new EventTarget()
     vi.stubGlobal('addEventListener', page.addEventListener.bind(page))
@@ -135,8 +135,8 @@ describe('writing', () => {
   })
 })
 
-describe('nothing is lost', () => {
-  test('when the page goes in the middle of work that is stored at its end', () => {
+describe('the control panel loses nothing', () => {
+  test('when the page closes before running work is stored', () => {
     const storage = useFakeStorage({ file: { [KEY]: saved } })
     const page = new EventTarget()
     vi.stubGlobal('addEventListener', page.addEventListener.bind(page))
@@ -148,14 +148,14 @@ describe('nothing is lost', () => {
     expect(storage.file[KEY]).toMatchObject({ folders: { items: { folders: [{ id: 'f1' }] } } })
   })
 
-  test('when the file cannot be read: nothing begins without what stands in it, also not with a copy', () => {
+  test('when the file can’t be read: the panel doesn’t open without it', () => {
     const stored = { file: { [KEY]: saved }, local: { [KEY]: JSON.stringify(blankState()) } }
     const storage = useFakeStorage({ ...structuredClone(stored), fileLocked: true })
     expect(() => new CPStateStore()).toThrow('EBUSY')
     expect(storage).toMatchObject(stored)
   })
 
-  test('without a word: what cannot be stored at all is told', async () => {
+  test('without a message to the user', async () => {
     useFakeStorage({ file: { [KEY]: saved } })
     const told: string[] = []
     onSavingState(state => told.push(state))
@@ -190,7 +190,7 @@ describe('nothing is lost', () => {
   })
 })
 
-describe('earlier versions', () => {
+describe('records of earlier versions', () => {
   const earlier = {
     cp_userdata: { tabs: { items: 'older', models: { items: {} } } },
     cp_hotkey_aliases: { h1: 'Smile', h2: '' },
@@ -208,7 +208,7 @@ describe('earlier versions', () => {
     cp_pp_aliases: 'not JSON',
   })
 
-  test('their keys move into the record once, damaged ones stay', async () => {
+  test('move into the record once, except damaged ones', async () => {
     const file = { [KEY]: { ...saved, folders: { cp_postfx_folders_v1: { folders: [{ id: 'effects' }] } } } }
     const storage = useFakeStorage({ file, local: texts() })
     const { state } = new CPStateStore()
@@ -227,7 +227,7 @@ describe('earlier versions', () => {
     expect(new CPStateStore().state).toEqual(state)
   })
 
-  test('what the browser of an earlier launcher had of them belongs to a new record only', () => {
+  test('from the browser of an earlier launcher are used only for a new record', () => {
     useFakeStorage()
     const open = () => {
       for (const [key, value] of Object.entries(earlier)) settingsAtStart.set(key, value)
@@ -241,7 +241,7 @@ describe('earlier versions', () => {
     settingsAtStart.clear()
   })
 
-  test('their keys stay when the record is not on disk', async () => {
+  test('stay where they are until the new record is on disk', async () => {
     const storage = useFakeStorage({ local: texts(), diskFull: true })
     const store = new CPStateStore()
     expect(await store.save()).toBe(false)

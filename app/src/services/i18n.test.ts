@@ -48,7 +48,7 @@ test.each<[Edition, string | null, string]>([
   expect(storage.file.vessarine_config).toMatchObject({ language: stored })
 })
 
-describe('looking a text up', () => {
+describe('i18n.t', () => {
   test.each<[string, string, string | Record<string, string | number> | undefined]>([
     ['Launcher', 'app.title', 'fallback'],
     ['fallback', 'app.missing', 'fallback'],
@@ -61,11 +61,11 @@ describe('looking a text up', () => {
     ['1 model is kept', 'models.kept', { count: 1 }],
     ['0 models are kept', 'models.kept', { count: '0' }],
     ['{rest} of {rest}, none', 'models.found', { count: '{rest}', rest: 'none' }],
-  ])('"%s" for %s', async (text, key, params) => {
+  ])('returns "%s" for the key %s', async (text, key, params) => {
     expect((await start('global')).t(key, params)).toBe(text)
   })
 
-  test('a missing key is reported, a group is not', async () => {
+  test('reports a missing key, but not a group', async () => {
     const warn = vi.spyOn(console, 'warn')
     const i18n = await start('global')
     i18n.t('app')
@@ -75,7 +75,7 @@ describe('looking a text up', () => {
   })
 })
 
-describe('switching', () => {
+describe('switching the language', () => {
   test('shows, stores and announces the language, the current one too', async () => {
     const i18n = await start('global')
     expect(await i18n.setLanguage('ja-JP')).toBe(true)
@@ -85,7 +85,7 @@ describe('switching', () => {
     expect(events).toEqual(['ja-JP', 'ja-JP'])
   })
 
-  test('the last choice counts, however long the files take', async () => {
+  test('uses the last choice, however long the files take', async () => {
     const i18n = await start('global')
     const file = Promise.withResolvers<Response>()
     const read = fetch
@@ -97,13 +97,13 @@ describe('switching', () => {
     expect([i18n.getLanguage(), i18n.t('app.title'), events]).toEqual(['zh-CN', '启动器', ['zh-CN']])
   })
 
-  test('an unknown language changes nothing', async () => {
+  test('ignores an unknown language', async () => {
     const i18n = await start('global')
     expect(await i18n.setLanguage('ko-KR')).toBe(false)
     expect([i18n.getLanguage(), events]).toEqual(['en-US', []])
   })
 
-  test('a language whose file is missing shows the Chinese texts until the file is there', async () => {
+  test('shows Chinese texts until the missing file of a language is there', async () => {
     const i18n = await start('global')
     const file = files['i18n/ja-JP.json']
     delete files['i18n/ja-JP.json']
@@ -115,7 +115,7 @@ describe('switching', () => {
   })
 })
 
-test('marked elements and the window get their texts', async () => {
+test('elements with data-i18n and the title of the window get their texts', async () => {
   const i18n = await start('global')
   const elements: Record<string, Record<string, unknown>> = {
     '[data-i18n]': { dataset: { i18n: 'app.title' } },

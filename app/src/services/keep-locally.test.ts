@@ -33,11 +33,11 @@ afterEach(() => vi.unstubAllGlobals())
 test.each([
   [20, 'vessarine_config cp_control_panel_state keys'],
   [60, 'vessarine_config keys'],
-])('a record of %i takes the place of as few copies as it needs', (length, kept) => {
+])('a record of %i characters deletes only as many copies from a full local storage as it needs', (length, kept) => {
   keepLocally('keys', 'k'.repeat(length))
   expect(Object.keys(stored).join(' ')).toBe(kept)
 })
 
-test('what is too long for all of it fails', () => {
+test('a record that is longer than local storage fails', () => {
   expect(() => keepLocally('keys', 'k'.repeat(61))).toThrow('full')
 })

@@ -12,7 +12,7 @@ beforeEach(() => {
 
 afterEach(() => vi.useRealTimers())
 
-test('a full disk is told once, tried again, and told when it is over', async () => {
+test('the user hears once that settings can’t be saved on a full disk, and again when they are', async () => {
   const storage = useFakeStorage({ diskFull: true })
   expect(await storeChanges([])).toBe(false)
   expect(await storeChanges([])).toBe(false)
@@ -25,7 +25,7 @@ test('a full disk is told once, tried again, and told when it is over', async ()
   expect(vi.getTimerCount()).toBe(0)
 })
 
-test('what passes at once is not told', async () => {
+test('the user hears nothing when settings are saved at the second try', async () => {
   const storage = useFakeStorage({ diskFull: true })
   await storeChanges([])
   storage.diskFull = false

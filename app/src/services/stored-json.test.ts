@@ -15,7 +15,7 @@ const keys = { preset: { code: 'KeyA' } }
 test.each([
   ['another browser, which has nothing', {}],
   ['one that has shown the page before', { vessarine_theme: 'light', shortcuts: '{}' }],
-])('what the user has set is there in %s', (_browser, local) => {
+])('the settings of the user are there in %s', (_browser, local) => {
   const storage = useFakeStorage({ local })
   writeStored('shortcuts', keys)
   writeStored('vessarine_theme', 'dark')
@@ -61,7 +61,7 @@ test('values are stored in the settings file even if local storage is full', () 
   expect([readStored('shortcuts'), storage.file.shortcuts]).toEqual(Array(2).fill({ ...keys, other: 1 }))
 })
 
-test('what an earlier version has set meanwhile, which knows only the browser, is the newest', () => {
+test('settings that an earlier version has changed in the browser meanwhile are the newest', () => {
   const storage = useFakeStorage({ file: { shortcuts: keys } })
   begin(storage)
   storage.local.shortcuts = '{"preset":{"code":"KeyB"}}'
@@ -69,7 +69,7 @@ test('what an earlier version has set meanwhile, which knows only the browser, i
   expect([readStored('shortcuts'), storage.file.shortcuts]).toEqual(Array(2).fill({ preset: { code: 'KeyB' } }))
 })
 
-test('what is removed stays away, in every browser', () => {
+test('a removed setting stays removed, in every browser', () => {
   const storage = useFakeStorage({ file: { calibration: 1 }, local: { calibration: '1' } })
   begin(storage)
   const [local, other] = [storage.local, { calibration: '1' }]

@@ -29,7 +29,7 @@ afterEach(() => {
 const noModel = chineseAndEnglish({ zh: '没有模型', en: 'No model' })
 const busy = { error: '正忙', error_en: 'Busy', error_ja: '処理中' }
 
-test('an English user reads English', async () => {
+test('messages and reasons of the backend are shown in English to an English user', async () => {
   await show('en-US')
   rememberTranslations({ success: false, data: { error: noModel, error_en: 'No model' } })
   const shown = {
@@ -43,11 +43,7 @@ test('an English user reads English', async () => {
     '{reason}': '{reason}',
   }
   expect(Object.keys(shown).map(inUserLanguage)).toEqual(Object.values(shown))
-  expect([busy, { error: '未找到目标模型' }, { message: 'error' }].map(reasonOf)).toEqual([
-    'Busy',
-    'Model not found',
-    '',
-  ])
+  expect([busy, { error: '未找到目标模型' }, { success: false }].map(reasonOf)).toEqual(['Busy', 'Model not found', ''])
 })
 
 test('a Chinese user reads Chinese alone, a Japanese one English where Japanese is missing', async () => {

@@ -16,7 +16,7 @@ it.each([
   ['closes an open line', 'http://market.example:8080/ai/?a=1#b', 'https://market.example:8080/ai/?a=1#b'],
   ['leaves this computer alone', 'http://localhost:3000/ai/', 'http://localhost:3000/ai/'],
   ['leaves alone what is no address', 'market', 'market'],
-])('%s', (_case, redirect, expected) => {
+])('the address of a web site with sign-in: %s', (_case, redirect, expected) => {
   expect(new WebsiteAuthService({ accountWebviewTicket: vi.fn() }).normalizeRedirectUrl(redirect)).toBe(expected)
 })
 
@@ -36,7 +36,7 @@ it.each([
       throw new Error('no service')
     },
   ],
-])('opens the site as a guest after %s', async (_case, accountWebviewTicket) => {
+])('a web site opens for a guest when the sign-in ends with %s', async (_case, accountWebviewTicket) => {
   const service = new WebsiteAuthService({ accountWebviewTicket } as never)
   const target = 'https://market.example/ai/'
   expect(await service.resolveAuthenticatedWebsiteUrl(target, { purpose: 'webview_sso' })).toBe(target)

@@ -12,7 +12,7 @@ test.each([
   ['V2 before the oldest form', `DOWNLOAD_URL=${b}\nDOWNLOAD_URL_V2:${c} (mirror)`, [c]],
   ['a space before the sign of a single one', `DOWNLOAD_URL_V2 = ${b}`, []],
   ['no key', 'Fixes', []],
-])('release notes: %s', (_case, notes, addresses) => {
+])('addresses of installers are found in release notes with %s', (_case, notes, addresses) => {
   expect(addressesInNotes(notes)).toEqual(addresses)
 })
 
@@ -34,7 +34,7 @@ test.each([
   ['2.0.61-beta', '2.0.61', 0],
   ['V3.0', '2.9', -1],
   ['', '0.0.0', 0],
-] as const)('version %s against %s', (one, other, verdict) => {
+] as const)('comparing version %s with %s', (one, other, verdict) => {
   expect(compareVersions(one, other)).toBe(verdict)
   expect(compareVersions(other, one)).toBe(verdict === 0 ? 0 : -verdict)
 })
@@ -47,6 +47,6 @@ test.each([
   ],
   ['a span', { oldestSavedAt: '2025-05-12T21:05:00', newestSavedAt: '2025-05-14T20:42:00' }, /9:05\sPM – .*8:42\sPM$/],
   ['nothing that can be read', { oldestSavedAt: 'soon', savedAt: '2025-05-12' }, /^$/],
-])('save time: %s', (_case, cache, text) => {
+])('the message about older settings says when they were saved: %s', (_case, cache, text) => {
   expect(formatRuntimeFallbackSaveTime(cache, 'en-US')).toMatch(text)
 })

@@ -61,7 +61,7 @@ test('a pre-release is not offered', async () => {
   expect(offered.map(({ hasUpdate }) => hasUpdate)).toEqual([false, true])
 })
 
-test('an answer that tells of no release is no "latest version"', async () => {
+test('a check that finds no release doesn’t say that this version is the latest', async () => {
   bridge.reset({ officialReleaseList: { success: true, releases: [] } })
   await checkForUpdates({ manual: true })
   expect(bridge.journal.join()).toMatch(/error Update check failed: The release service/)
@@ -87,7 +87,7 @@ test.each([
     [question, 'downloadUpdate', 'failed: refused, and VTube Studio was closed'],
   ],
   ['nobody knows what runs', { updateClosesVts: { success: false }, checkVtsRunning: open }, false, [question]],
-])('closing VTube Studio: %s', async (_case, state, mayCloseVts, expected) => {
+])('before an update closes VTube Studio: %s', async (_case, state, mayCloseVts, expected) => {
   bridge.reset({ ...refused, ...state })
   user.mayCloseVts = mayCloseVts
   const road = showUpdateDialog(found)

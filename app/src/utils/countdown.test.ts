@@ -4,7 +4,7 @@ import { Countdown } from './countdown.ts'
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-test('keeps what is left over a pause of any length', () => {
+test('a paused countdown keeps the time that is left', () => {
   const onEnd = vi.fn()
   const countdown = new Countdown(5000, onEnd)
   countdown.run()
@@ -19,7 +19,7 @@ test('keeps what is left over a pause of any length', () => {
   expect(onEnd).toHaveBeenCalledOnce()
 })
 
-test('starting twice does not shorten it', () => {
+test('starting a countdown twice does not shorten it', () => {
   const onEnd = vi.fn()
   const countdown = new Countdown(1000, onEnd)
   countdown.run()

@@ -23,12 +23,12 @@ const fields: DialogField[] = [
   { name: 'agreed', label: 'Agreed', type: 'checkbox', required: true },
 ]
 
-test('gives trimmed texts and the state of checkboxes', () => {
+test('a form dialog returns trimmed texts and the state of checkboxes', () => {
   const values = collectFormValues(fields, controls({ name: ' Nagi ', mail: 'n@a.gi', agreed: true }))
   expect(values).toEqual({ name: 'Nagi', mail: 'n@a.gi', agreed: true })
 })
 
-test('every wrong field says so until its value is sound, and the first has the focus', () => {
+test('a form dialog explains every invalid field until it is valid, and focuses the first', () => {
   const form = controls({ name: '  ', mail: '', agreed: false })
   const wrong = () => Object.values(form).map(control => control.ariaInvalid === 'true')
   expect(collectFormValues(fields, form)).toBeNull()
@@ -47,7 +47,7 @@ test('every wrong field says so until its value is sound, and the first has the 
   expect(wrong()).toEqual([true, false, true])
 })
 
-test('a wrong field speaks the language that its user has just chosen', () => {
+test('an invalid field explains itself in the language that the user has just chosen', () => {
   let text = 'Missing mail'
   const mail: DialogField = { name: 'mail', label: 'Mail', validate: () => text }
   expect(collectFormValues([mail], controls({ mail: '' }))).toBeNull()
@@ -56,7 +56,7 @@ test('a wrong field speaks the language that its user has just chosen', () => {
   expect(bridge.journal.at(-1)).toBe('taken back: Missing mail')
 })
 
-test('takes over what the caller changed about a field while the dialog is open', () => {
+test('an open form dialog shows fields that the caller has changed', () => {
   const agreed: DialogField = { name: 'agreed', label: 'Agreed', type: 'checkbox', required: true }
   const form = controls({ agreed: false })
   expect(collectFormValues([agreed], form)).toBeNull()

@@ -19,7 +19,7 @@ export interface DialogField {
   readonly label: string
   /** `checkbox`, `select`, `textarea` or a type of `<input>`. */
   readonly type?: string
-  /** Callers may change this while the dialog is open, in `onChange` or `afterRender`. */
+  /** Callers may change this while the dialog is open. They must redraw it then. */
   required?: boolean
   /** Returns what is wrong with the value, if anything. */
   validate?(value: string | boolean): string | null | undefined

@@ -24,7 +24,6 @@ export class DialogManager {
     this.#modal = modal
     this.activeDialog = modal.element
     callAfterRender(options, context)
-    modal.redraw()
     setTimeout(() => modal.isOpen && focusWindow(modal), 60)
 
     const values = await answer

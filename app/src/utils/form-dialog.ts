@@ -31,6 +31,8 @@ export interface DialogContext {
   /** Contains the message, then one group for each field. */
   readonly content: HTMLElement
   readonly formData: DialogControls
+  /** Call this after changing which fields are required, to show it in their labels. */
+  redraw(): void
 }
 
 interface FormDialog {
@@ -48,9 +50,7 @@ export function createFormDialog(options: DialogOptions): FormDialog {
   }
   const actions: FormActions = { cancel: () => modal.close(), submit }
   const modal = new Modal<DialogValues>({ content: () => formBox(options, actions) })
-  const context = contextOf(modal.element, fields)
-  // A field's `onChange` may have changed which fields are required
-  modal.element.addEventListener('change', () => modal.redraw())
+  const context = contextOf(modal, fields)
   context.dialog.addEventListener('keydown', event => {
     if (event.key === 'Enter' && !event.isComposing && isTextInput(event.target)) submit({})
   })
@@ -81,10 +81,11 @@ function formBox({ title, message, fields = [], ...texts }: DialogOptions, { can
   })
 }
 
-function contextOf(overlay: HTMLElement, fields: readonly DialogField[]): DialogContext {
+function contextOf(modal: Modal<DialogValues>, fields: readonly DialogField[]): DialogContext {
+  const overlay = modal.element
   const dialog = overlay.querySelector<HTMLElement>('.dialog') as HTMLElement
   const content = overlay.querySelector<HTMLElement>('.dialog-content') as HTMLElement
-  return { overlay, dialog, content, formData: connectControls(content, fields) }
+  return { overlay, dialog, content, formData: connectControls(content, fields), redraw: () => modal.redraw() }
 }
 
 function isTextInput(target: EventTarget | null): boolean {

@@ -9,6 +9,6 @@ test.each([
   [1024 ** 2 - 1, '1024.0 KB'],
   [1024 ** 2, '1.0 MB'],
   [5000 * 1024 ** 3, '5000.0 GB'],
-])('%s bytes are shown as %s', (bytes, text) => {
+])('a size of %s bytes is shown as %s', (bytes, text) => {
   expect(formatSize(bytes)).toBe(text)
 })

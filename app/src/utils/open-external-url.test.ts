@@ -7,7 +7,7 @@ vi.mock('./toast.ts')
 import { useTexts } from '../i18n/use-texts.ts'
 import { openExternalUrl } from './open-external-url.ts'
 
-test('an address that nothing opens is told, and is tried in no other way', async () => {
+test('the user hears when no browser opens an address, which is tried only once', async () => {
   await useTexts('en-US')
   bridge.reset({ openExternal: [{ success: false, error: 'Unsupported external URL: file:' }, new Error('gone')] })
   for (const reason of ['Unsupported external URL: file:', 'gone']) {

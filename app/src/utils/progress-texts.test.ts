@@ -18,15 +18,15 @@ test.each([
   ['从缓存加载 Akari', 'loadingFromCache'],
   ['已切换到模型：Akari', 'success'],
   ['启动完成！', 'launchComplete'],
-])('"%s" is shown as the text %s', (message, key, seconds = '') => {
+])('the progress message "%s" is shown as the text %s', (message, key, seconds = '') => {
   expect(translateProgressMessage(message)).toBe(String(textsIn('progress')[key]).replace('{seconds}', seconds))
 })
 
-test('a step of our own backend is shown by its key', () => {
+test('progress of our own backend is shown by its key', () => {
   expect(progressText({ key: 'progress.packingAssets', message: '正在打包素材...' })).toBe('Packing files...')
 })
 
-test.each(['启动完成!', 'Preparing...', ''])('"%s" stays as it is', message => {
+test.each(['启动完成!', 'Preparing...', ''])('the unknown progress message "%s" is shown unchanged', message => {
   expect(translateProgressMessage(message)).toBe(message)
 })
 

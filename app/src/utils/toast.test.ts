@@ -16,7 +16,7 @@ test.each([
   expect(resolveToastDuration(type, requested)).toBe(expected)
 })
 
-test('what takes long to read stays longer, in any language', () => {
+test('a toast with a long text stays longer, in any language', () => {
   const short = ['Model switched: Ember', '模型切换成功: Ember'].map(readingMs)
   expect(Math.max(...short)).toBeLessThan(5000)
   const long = ['The licence comes by mail. '.repeat(10), '审核通过后会收到《授权书已下发》的邮件；'.repeat(6)].map(

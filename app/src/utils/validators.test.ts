@@ -14,7 +14,7 @@ test.each<[string, RegExp | null]>([
   ['a@b@qq.com', general],
   ['name@qq.c', general],
   ['名字@qq.com', general],
-])('the address "%s"', (email, complaint) => {
+])('a form checks the mail address "%s"', (email, complaint) => {
   const answer = validateEmail(email)
   if (complaint) expect(answer).toMatch(complaint)
   else expect(answer).toBeNull()

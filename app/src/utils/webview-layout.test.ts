@@ -9,7 +9,7 @@ function element(top: number, height: number, container?: Element): Element {
   return { getBoundingClientRect: () => shape, closest: () => container ?? null } as unknown as Element
 }
 
-test('only what is in view of a long row of toasts is cut out of a site', () => {
+test('a site makes room only for the toasts that are in view', () => {
   const container = element(70, 100)
   const toasts = [-20, 40, 100, 160, 220].map(top => element(top, 50, container))
   const view = Object.assign(element(60, 600), { contains: () => true })

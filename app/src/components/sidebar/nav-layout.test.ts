@@ -45,7 +45,7 @@ test.each([
     ],
     'models live-presets store free-models tutorial douyin artwork global-shop settings |',
   ],
-])('makes a valid layout of %s', (_name, stored, expected) => {
+])('a stored sidebar layout with %s becomes a valid one', (_name, stored, expected) => {
   expect(outline(layoutOf(stored))).toBe(expected)
 })
 
@@ -57,7 +57,7 @@ test('cleans the ids of dividers, so that they are safe as names', () => {
   expect(layout.slice(0, 2).map(entry => entry.id)).toEqual(['myline', 'separator-1'])
 })
 
-test('a folded divider hides its own pages only', () => {
+test('folding a divider of the sidebar hides only the pages below it', () => {
   const layout = folded('primary-separator')
   expect(outline(visibleNavEntries(layout, everyPage))).toBe('models live-presets store + | global-shop settings')
   expect(isInCollapsedGroup(layout, 'tutorial')).toBe(true)
@@ -82,15 +82,15 @@ test.each<[string, NavLayout, string, readonly PageId[], PageId]>([
     [],
     'tutorial',
   ],
-])('falls back to %s', (_name, layout, separator, hidden, expected) => {
+])('folding away the current page opens %s', (_name, layout, separator, hidden, expected) => {
   expect(nearestVisibleId(layout, separator, id => !hidden.includes(id))).toBe(expected)
 })
 
-test('nothing takes over when no page is visible at all', () => {
+test('folding away the last visible page opens no other', () => {
   expect(nearestVisibleId(layoutOf(null), 'settings-separator', () => false)).toBeUndefined()
 })
 
-test('unfolds the group of a page once', () => {
+test('opening a page unfolds its group in the sidebar, once', () => {
   const opened = withGroupExpanded(folded('primary-separator'), 'tutorial')
   expect(outline(opened)).toBe(standard)
   expect(withGroupExpanded(opened ?? [], 'tutorial')).toBeNull()
@@ -102,20 +102,20 @@ test.each([
   ['page:models', 'page:models', 'after', ''],
   ['page:models', 'page:nowhere', 'after', ''],
   ['', 'page:models', 'after', ''],
-] as const)('moves %s beside %s (%s)', (moved, target, position, expected) => {
+] as const)('dragging in the sidebar puts %s beside %s (%s)', (moved, target, position, expected) => {
   expect(outline(withEntryMoved(layoutOf(null), moved, target, position))).toBe(expected)
 })
 
-test('every divider is drawn, also above pages that the edition leaves out', () => {
+test('the sidebar shows every divider, also above pages that the edition leaves out', () => {
   expect(outline(visibleNavEntries(layoutOf(null), id => id === 'models'))).toBe('models | |')
 })
 
-test('a page that stands nowhere has no group to be folded away with', () => {
+test('a page that is missing in the sidebar layout is never folded away', () => {
   const layout = folded('settings-separator').filter(({ id }) => id !== 'tutorial')
   expect(isInCollapsedGroup(layout, 'tutorial')).toBe(false)
 })
 
-test('of two dividers that share an id, the first one is meant', () => {
+test('folding a divider folds the first one if two have the same id', () => {
   const twins = layoutOf([{ type: 'separator', id: 'a' }, 'models', { type: 'separator', id: 'a' }])
   const start = (layout: NavLayout | null) => outline(layout).split(' ').slice(0, 3).join(' ')
   expect(start(withSeparatorToggled(twins, 'a'))).toBe('+ models |')

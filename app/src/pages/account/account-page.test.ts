@@ -43,7 +43,7 @@ async function take(step: AuthStep, typed: Partial<AuthDraft> = {}): Promise<rea
   return bridge.journal
 }
 
-test('an account is made: the passwords are compared until the last click', async () => {
+test('a new user makes an account only when both passwords still agree at the last click', async () => {
   bridge.reset({
     accountFastLoginInit: { success: true, verify_token: 'V' },
     accountFastLoginVerify: { success: true, verified_token: 'OK' },
@@ -81,7 +81,7 @@ test('registering an address that has an account signs the user in', async () =>
   ])
 })
 
-test('a code that two clicks send in is spent once', async () => {
+test('a double click on the button sends the mail code in once', async () => {
   bridge.reset({ accountEmailLoginInit: { success: true, verify_token: 'V' }, accountEmailLoginVerify: signedIn })
   await take('sendLoginCode', { mail })
   page.signIn.edit('code', '482913')
@@ -93,16 +93,19 @@ test('a code that two clicks send in is spent once', async () => {
 test.each([
   ['escape', { authMode: 'code-login-code', registerDraft: { mail } }],
   ['close', { authMode: 'login', registerDraft: { mail: '' } }],
-] as const)('a code that is on its way when the user leaves by "%s"', async (way, expected) => {
-  bridge.reset({ accountEmailLoginInit: { success: true, verify_token: 'V' } })
-  await page.open()
-  await take('sendLoginCode', { mail })
-  opened.window?.[way]()
-  await page.open()
-  expect(page.signIn).toMatchObject(expected)
-})
+] as const)(
+  'leaving the account form by "%s" while a code is being sent keeps the form only after Escape',
+  async (way, expected) => {
+    bridge.reset({ accountEmailLoginInit: { success: true, verify_token: 'V' } })
+    await page.open()
+    await take('sendLoginCode', { mail })
+    opened.window?.[way]()
+    await page.open()
+    expect(page.signIn).toMatchObject(expected)
+  },
+)
 
-test('Escape keeps nothing of a form that no code was sent for', async () => {
+test('Escape empties the account form if no code was sent yet', async () => {
   await page.open()
   page.signIn.edit('password', 'moonlight')
   opened.window?.escape()
@@ -110,7 +113,7 @@ test('Escape keeps nothing of a form that no code was sent for', async () => {
   expect(page.signIn.registerDraft.password).toBe('')
 })
 
-test('a forgotten password is replaced; an expired code is sent again', async () => {
+test('a user replaces a forgotten password, with a new code when the first has expired', async () => {
   bridge.reset({
     accountLogin: refused('Invalid email or PASSWORD'),
     accountPasswordResetInit: [
@@ -134,7 +137,7 @@ test('a forgotten password is replaced; an expired code is sent again', async ()
   expect(page.signIn).toMatchObject({ authMode: 'login', registerDraft: { mail, password: '', newPassword: '' } })
 })
 
-test('a code goes with the address it was sent for, not into another form', async () => {
+test('a mail code is used only with the address that it was sent to', async () => {
   bridge.reset({ accountEmailLoginInit: { success: true, verify_token: 'V' }, accountEmailLoginVerify: signedIn })
   await take('sendLoginCode', { mail, password: 'moonlight' })
   page.signIn.edit('code', '482913')
@@ -151,7 +154,7 @@ test.each<[AuthStep, AuthStep]>([
   ['sendLoginCode', 'verifyLoginCode'],
   ['sendRegisterCode', 'verifyRegisterCode'],
   ['sendPasswordResetCode', 'verifyPasswordReset'],
-])('after %s another address wants a code of its own', async (send, verify) => {
+])('changing the address after %s asks for a new code', async (send, verify) => {
   const late = Promise.withResolvers()
   const sent = [{ success: true, verify_token: 'V' }, late.promise]
   bridge.reset({ accountEmailLoginInit: sent, accountFastLoginInit: sent, accountPasswordResetInit: sent })
@@ -168,7 +171,7 @@ test.each<[AuthStep, AuthStep]>([
   expect(await take(verify, { code: '482913' })).toEqual(['warning 请先发送邮箱验证码'])
 })
 
-test('a code that has proved the address is not wanted again when the account could not be made', async () => {
+test('a user whose account could not be made tries again without a new code', async () => {
   bridge.reset({
     accountFastLoginInit: { success: true, verify_token: 'V' },
     accountFastLoginVerify: [{ success: true, verified_token: 'OK' }, refused('验证码已过期')],
@@ -236,7 +239,7 @@ test('an answer to a sign-in that another one has replaced changes and says noth
   expect(page.profile).toEqual(profile)
 })
 
-test('a failure is not shown beside a later success', async () => {
+test('a successful sign-in removes the message of an earlier failure', async () => {
   bridge.reset({ accountMe: [refused('连接超时'), signedIn], accountLogout: refused('服务器繁忙') })
   await page.refresh()
   await page.refresh()
@@ -246,7 +249,7 @@ test('a failure is not shown beside a later success', async () => {
   expect(page.message).toBeNull()
 })
 
-test('signing out that fails says so and changes nothing', async () => {
+test('a failed sign-out shows a message, and the user stays signed in', async () => {
   bridge.reset({ accountLogout: [refused(''), { success: true }] })
   page.setProfile(profile)
   await page.logout()
@@ -263,6 +266,6 @@ test.each([
   ['xiaoman@stream.e', false],
   ['小满@stream.example', false],
   ['a@b@c.example', false],
-])('%s as an address: %s', (address, isValid) => {
+])('the account form checks the address %s: valid is %s', (address, isValid) => {
   expect(validateMail(address)).toBe(isValid)
 })

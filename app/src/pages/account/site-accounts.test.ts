@@ -5,7 +5,7 @@ const { bridge } = await vi.hoisted(() => import('../../services/fake-bridge.ts'
 
 import { followUserOnSites } from './site-accounts.ts'
 
-test('the sites forget a user, or a guest, when another one follows, and an unsaved drawing is lost only then', async () => {
+test('web sites in the launcher forget a user only when another one signs in, since an unsaved drawing is lost then', async () => {
   bridge.reset({ webViewDeleteCookies: { success: true } })
   vi.stubGlobal('window', new EventTarget())
   const drawingSite = { isGuest: false, startOver: async () => void bridge.journal.push('start over') }

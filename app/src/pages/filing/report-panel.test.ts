@@ -106,7 +106,7 @@ test('two letters in one sitting are filed once each, and each has its receipt',
   expect(receipts()).toMatchObject([{ characterName: '琥珀狐' }, { characterName: '糯米兔', images: ['a.png'] }])
 })
 
-test('waits for the sign-in, and then runs once', async () => {
+test('the filing assistant waits for the sign-in, and then runs once', async () => {
   site.isSignedIn = false
   await panel.open(kohaku)
   await vi.advanceTimersByTimeAsync(60_000)
@@ -116,7 +116,7 @@ test('waits for the sign-in, and then runs once', async () => {
   expect(site.filed).toBe(1)
 })
 
-test('a click whose result comes late is not repeated, not even after the user has lost patience', async () => {
+test('the assistant submits a letter only once when the result comes late', async () => {
   site.showsResult = false
   await panel.open(kohaku)
   expect(panel.status.text).toContain('不能确认这份授权书有没有提交成功')
@@ -156,7 +156,7 @@ test('while the site handles a submission, the user is not told to go back', asy
   expect(receipts()).toMatchObject([{ characterName: '糯米兔' }])
 })
 
-test('leaves the click to users who want that, also when they say so late', async () => {
+test('the assistant leaves the Submit button to users who want that, also when they decide late', async () => {
   const opening = panel.open(kohaku)
   panel.autoSubmit = false
   await opening
@@ -186,7 +186,7 @@ test('a site that opens its list while the form reloads is sent back to the form
   expect(site.filed).toBe(2)
 })
 
-test('the next letter waits until the one before has left the page', async () => {
+test('the assistant fills in the next letter only after the one before has left the page', async () => {
   const upload = Promise.withResolvers<object>()
   Object.defineProperty(bridge.answers, 'douyinReportUploadImages', { get: () => upload.promise })
   void panel.open(kohaku)
@@ -200,7 +200,7 @@ test('the next letter waits until the one before has left the page', async () =>
   expect(receipts()).toMatchObject([{ characterName: '琥珀狐' }, { characterName: '糯米兔' }])
 })
 
-test('the letter before is left alone, however often the next one is asked for', async () => {
+test('the assistant finishes the running letter, however often the user asks for the next one', async () => {
   const upload = Promise.withResolvers<object>()
   Object.defineProperty(bridge.answers, 'douyinReportUploadImages', { get: () => upload.promise })
   void panel.open(kohaku)
@@ -216,7 +216,7 @@ test('the letter before is left alone, however often the next one is asked for',
   expect(receipts()).toMatchObject([{ characterName: '琥珀狐' }, { characterName: '糯米兔' }])
 })
 
-test.each([0, 100])('the same letter opened again after %i ms is not filed again', async pause => {
+test.each([0, 100])('a letter opened again after %i ms is not filed again', async pause => {
   void panel.open(kohaku)
   await vi.advanceTimersByTimeAsync(pause)
   panel.close()
@@ -225,7 +225,7 @@ test.each([0, 100])('the same letter opened again after %i ms is not filed again
   expect([site.filed, receipts().length, panel.isDone]).toEqual([1, 1, true])
 })
 
-test('nor when the launcher was closed before the result came, until ten minutes later', async () => {
+test('a letter is not filed again within ten minutes if the launcher was closed before the result came', async () => {
   site.showsResult = false
   await panel.open(kohaku)
   site.page = site.form
@@ -239,7 +239,7 @@ test('nor when the launcher was closed before the result came, until ten minutes
   expect(site.filed).toBe(2)
 })
 
-test('nor when another letter was filed meanwhile', async () => {
+test('a letter opened again is not filed again when another one was filed meanwhile', async () => {
   for (const letter of [kohaku, mochi, kohaku]) {
     await panel.open(letter)
     panel.close()
@@ -271,7 +271,7 @@ test.each([
   ])
 })
 
-test('nor when the site does not show yet whether they have, also after the window was closed', async () => {
+test('a user is not told to submit again while the site doesn’t show whether they have, also after closing the window', async () => {
   Object.defineProperty(bridge.answers, 'douyinReportClickSubmit', {
     get() {
       site.page = { ...site.page, submitted: null }
@@ -290,7 +290,7 @@ test('nor when the site does not show yet whether they have, also after the wind
   expect([site.page.uploadedImages, panel.status.text]).toEqual([0, expect.stringContaining('没有再次填报')])
 })
 
-test('nor is one that the user has submitted just before closing', async () => {
+test('a letter that the user has submitted just before closing the window is not filed again', async () => {
   const opening = panel.open(kohaku)
   panel.autoSubmit = false
   await opening
@@ -343,7 +343,7 @@ test('a sign-in that is lost in the middle of a step, and soon found again, stop
   expect([site.filed, bridge.journal.filter(line => line.startsWith('warning'))]).toEqual([1, []])
 })
 
-test('nothing is filled in again while the user may have submitted it', async () => {
+test('the assistant doesn’t fill in the form again while the user may have submitted it', async () => {
   const opening = panel.open(kohaku)
   panel.autoSubmit = false
   await opening
@@ -376,7 +376,7 @@ test('a letter does not go to the account that the user has just signed out', as
 test.each([
   [{ success: true }, false, ['openExternal', 'openFolder']],
   [{ success: false, error: '没有浏览器' }, true, ['openExternal']],
-])('whoever cannot sign in here goes on in their own browser: %j', async (answer, isOpen, acts) => {
+])('a user who can’t sign in inside the launcher continues in their own browser: %j', async (answer, isOpen, acts) => {
   site.isSignedIn = false
   bridge.answers.openExternal = answer
   await panel.open(kohaku)
@@ -396,7 +396,7 @@ test('a letter that the user has filed after a failure counts as filed', async (
   expect([site.filed, panel.isDone]).toEqual([0, true])
 })
 
-test('files nothing over the pictures of another letter', async () => {
+test('the assistant files no letter while the form has the pictures of another one', async () => {
   await panel.open(kohaku)
   panel.close()
   site.canLoad = false
@@ -420,7 +420,7 @@ test.each([
   expect(site.filed).toBe(0)
 })
 
-test('without pictures nothing runs until the user has picked some', async () => {
+test('the assistant waits for a letter without pictures until the user has picked some', async () => {
   Object.assign(bridge.answers, {
     douyinReportListImages: { success: false, error: '桌面上还没有授权书文件夹' },
   })
@@ -429,7 +429,7 @@ test('without pictures nothing runs until the user has picked some', async () =>
   expect([site.filed, [...panel.offers], panel.status.text]).toEqual([0, ['pick'], expect.stringContaining('桌面上还')])
 })
 
-test('a page that never gets ready is told', async () => {
+test('the assistant tells the user when the filing page never gets ready', async () => {
   site.page = { ...site.form, pageReady: false }
   await panel.open(kohaku)
   await vi.advanceTimersByTimeAsync(15_000)
@@ -439,7 +439,7 @@ test('a page that never gets ready is told', async () => {
   expect(site.filed).toBe(1)
 })
 
-test('a network that is back is not called missing any more', async () => {
+test('the message about a missing network goes when the network is back', async () => {
   Object.assign(site, { isSignedIn: false, page: { ...site.form, pageReady: false }, network: { reachable: false } })
   await panel.open(kohaku)
   await vi.advanceTimersByTimeAsync(30_000)

@@ -18,7 +18,7 @@ test.each<[string, Partial<ReportPageState>, Partial<Record<StepId, Step['status
   ['the list without this letter', elsewhere, { upload: 'pending', commitment: 'pending', submit: 'pending' }],
   ['a list that does not tell', { ...elsewhere, submitted: null }, {}],
   ['a page on its way', { pageReady: false, loggedIn: false, uploadedImages: 0 }, {}],
-])('with %s', (_case, change, expected) => {
+])('the steps of the filing assistant follow the site when it shows %s', (_case, change, expected) => {
   const before = { images: 'done', login: 'done', upload: 'done', commitment: 'done', submit: 'active' }
   const now = stepsOnPage(steps, 2, { ...page, ...change })
   const statuses = Object.fromEntries(Object.entries(now).map(([id, { status }]) => [id, status]))

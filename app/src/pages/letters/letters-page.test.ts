@@ -17,7 +17,7 @@ import type { RecordList } from './records-view.ts'
 
 const noRecords = { success: true, records: [] }
 
-test('letters whose state cannot be read are told, until it can', async () => {
+test('the letters page names letters whose state can’t be read, until it can', async () => {
   vi.spyOn(configService, 'getVtsPath').mockReturnValue('/vts')
   bridge.reset({
     getUserInfo: { success: true, user_info: {}, characters: { 琥珀狐: { order_id: 'A1' } } },
@@ -32,7 +32,7 @@ test('letters whose state cannot be read are told, until it can', async () => {
   )
 })
 
-test('orders that cannot be read are no empty list, and a list that is there stays', async () => {
+test('the letters page keeps its list and shows the reason when the orders can’t be read', async () => {
   vi.spyOn(configService, 'getVtsPath').mockReturnValue('/vts')
   const unread = { success: false, error: '磁盘未连接' }
   const read = { success: true, user_info: {}, characters: { 琥珀狐: { order_id: 'A1' } } }
@@ -46,7 +46,7 @@ test('orders that cannot be read are no empty list, and a list that is there sta
   expect(bridge.journal.at(-1)).toBe('warning 没能读到授权记录：磁盘未连接')
 })
 
-test('a visit that cannot read the orders ends the loading state of the one before', async () => {
+test('the letters page stops loading when a second visit can’t read the orders', async () => {
   vi.spyOn(configService, 'getVtsPath').mockReturnValue('/vts')
   const read = { success: true, user_info: {}, characters: { 琥珀狐: { order_id: 'A1' } } }
   bridge.reset({
@@ -68,7 +68,7 @@ test.each([
     { isStatusUnknown: true },
   ],
   ['an approval without a record', { success: true, can_download: true }, { isStatusUnknown: true }],
-])('%s costs only its own letter', async (_name, answer, expected) => {
+])('the letters page shows all other letters when one brings %s', async (_name, answer, expected) => {
   const approved = { characterenum: 'B', order_id: 'B1', is_auth: 1 }
   bridge.reset({
     getUserInfo: ordersOf({ A: 'B1', B: 'B1', C: 'C1', D: 'D1', E: 'E1' }),
@@ -93,7 +93,7 @@ test.each([
   })
 })
 
-test('a service that cannot be reached is not waited for at each letter', async () => {
+test('the letters page waits only once for a service that can’t be reached', async () => {
   const approved = { characterenum: 'A', order_id: 'A1', is_auth: 1 }
   bridge.reset({
     getUserInfo: ordersOf({ A: 'A1', B: 'B1', C: 'C1' }),

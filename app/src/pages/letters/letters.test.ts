@@ -18,7 +18,7 @@ const approved: AuthRecord = {
   is_allowed: 1,
 }
 
-describe('a row', () => {
+describe('the row of a letter', () => {
   test.each<[string, ListedLetter, string, { download?: true; warning?: string; companion?: string }]>([
     ['approved', approved, '已通过', { download: true, companion: 'open' }],
     [
@@ -51,16 +51,19 @@ describe('a row', () => {
     ['without details', { is_auth: 0, is_allowed: 1 }, '抖音授权书审核中', { warning: '资料未填完，点「编辑」补全' }],
     ['not looked at by anybody yet', { ...approved, is_auth: null }, '抖音授权书审核中', {}],
     ['of a platform that wants none', { ...approved, platform: '快手' }, '该平台无需授权书', { download: true }],
-  ])('of a letter that is %s', (_case, record, text, { download = false, warning = '', companion = null }) => {
-    expect(rowOf(record, false)).toMatchObject({
-      status: { text },
-      canDownload: download,
-      warning,
-      companion,
-    })
-  })
+  ])(
+    'shows text and buttons for one that is %s',
+    (_case, record, text, { download = false, warning = '', companion = null }) => {
+      expect(rowOf(record, false)).toMatchObject({
+        status: { text },
+        canDownload: download,
+        warning,
+        companion,
+      })
+    },
+  )
 
-  test('offers nothing while it is being read', () => {
+  test('has no buttons while its state is being read', () => {
     const row = rowOf({ ...approved, is_auth: null }, true)
     expect(row).toMatchObject({
       status: { text: '加载中...' },
@@ -70,7 +73,7 @@ describe('a row', () => {
     })
   })
 
-  test('claims nothing of a letter that the service could not be asked for', () => {
+  test('shows no state when the service could not be asked', () => {
     expect(rowOf({ isStatusUnknown: true }, false)).toMatchObject({
       status: { text: '暂时读不到状态' },
       isStatusUnknown: true,
@@ -78,13 +81,13 @@ describe('a row', () => {
     })
   })
 
-  test('says how many streamers use the model, even if there are none', () => {
+  test('says how many streamers use its model, even if there are none', () => {
     const title = liveCompanionTitle({ live_companion_receipt: { holder_count: 0 } })
     expect(title).toBe('直播伴侣授权已下发\n持有人数: 0\n\n要换主播 / 改抖音ID：点这里')
   })
 })
 
-test('the characters of all earlier launchers are read', () => {
+test('the letters page reads characters as all earlier launchers stored them', () => {
   const list = [
     { characterenum: '琥珀狐', order_id: 'A', wherebuy: '淘宝' },
     { name: '糯米兔', order_id: 'B' },
@@ -99,7 +102,7 @@ test('the characters of all earlier launchers are read', () => {
   expect(read({ 琥珀狐: { order_id: 'A', where_buy: '淘宝' } })).toEqual(read(list.slice(0, 1)))
 })
 
-test('each order of a model is listed, whatever the form of the list', () => {
+test('the letters page lists each order of a model, in whatever form it was stored', () => {
   const orders = (characters: object) =>
     charactersIn({ characters: characters as never }).map(({ name, orderId }) => `${name} ${orderId}`)
   const entry = (order_id: string) => ({ characterenum: '琥珀狐', order_id })
@@ -114,11 +117,11 @@ test.each([
   ['快手', '快手', false],
   ['tt', 'tt', false],
   [' ', '', false],
-])('the stored platform "%s" is the choice "%s"', (platform, choice, isDouyin) => {
+])('the form of a letter shows the stored platform "%s" as "%s"', (platform, choice, isDouyin) => {
   expect([normalizePlatformOptionValue(platform), isDouyinPlatform(platform)]).toEqual([choice, isDouyin])
 })
 
-test('only the same ID on the same platform needs no other check', () => {
+test('a changed letter needs no new check if ID and platform stay the same', () => {
   const letter = normalizeEditPreset({ streamer_id: ' 28471 ', platform: 'douyin', mail: '', order_id: 7 })
   expect(letter).toEqual({ streamer_id: '28471', platform: 'douyin' })
   expect(isSameStreamer(letter, '抖音', '28471')).toBe(true)
@@ -131,13 +134,13 @@ test.each<[object, string, readonly string[]]>([
   [{ live_companion: { state: ' Authorized ' } }, '直播伴侣授权已开通 ✅', []],
   [{ live_companion: { state: 'FAIL' } }, '最新审核状态。', ['开通失败，请稍后重试或联系客服']],
   [{ uid_change_rejected: true }, '最新审核状态。', ['抖音ID 没有修改（需要购买时登记的邮箱）']],
-])('after %j the user reads all of it', (answer, end, warnings) => {
+])('after an application the user reads all that the service answered: %j', (answer, end, warnings) => {
   const taken = { success: true, ...answer } as LetterApplied & { success: true }
   const messages = messagesAbout(taken, { isEdit: true, platform: '抖音' })
   expect([messages.success.slice(-end.length), messages.warnings]).toEqual([end, warnings])
 })
 
-test('nobody is told to wait for a letter on a platform that needs none', () => {
+test('a user is not told to wait for a letter on a platform that needs none', () => {
   const told = (platform: string) => messagesAbout({ success: true }, { isEdit: false, platform }).success
   expect([told('B站'), told('TT语音')]).toEqual([
     expect.stringContaining('无需授权书'),

@@ -22,7 +22,7 @@ test.each<[string, string, RunningLaunch | null, string]>([
   ['it shows the new one', 'Mochi', { entry: mochi, step: 'arrived' }, 'idle live idle'],
   ['the model on stage is launched again', 'Mochi', { entry: mochi, step: 'working' }, 'idle launching idle'],
   ['the list was read anew', '', { entry: { ...mochi, path: 'E:\\Mochi' }, step: 'working' }, 'idle launching idle'],
-])('the cards while %s', (_case, live, launch, expected) => {
+])('model cards show what is live and what is launching while %s', (_case, live, launch, expected) => {
   const models = [inky, mochi, yuzu]
   const shown = models.find(({ name }) => name === live)
   const stateOf = cardStates(models, { live: shown ? { id: shown.id, name: live } : null, launch })
@@ -35,7 +35,7 @@ test.each([
   ['its name, when it is encrypted', 'other', 'Plain', 'encrypted'],
   ['its name, when it had no id yet at the scan', 'other', 'New', 'new'],
   ['nothing, when only the name agrees', 'other', 'Copy', undefined],
-])('the model on stage is known by %s', (_case, id, name, expected) => {
+])('the card of the model that VTube Studio shows is found by %s', (_case, id, name, expected) => {
   const models = [
     modelEntry('plain', { id: 'i1', model_name: 'Plain' }),
     modelEntry('copy', { id: 'i1', model_name: 'Copy' }),

@@ -11,7 +11,7 @@ const [a, b, c, d] = ['A', 'B', 'C', 'D'].map(name => entry(name)) as [
   ModelCatalogEntry,
 ]
 
-describe('a new scan', () => {
+describe('a new scan of the models', () => {
   test.each([
     ['keeps the order of the cards and adds new ones at the end', [c, d, a], [a, b, c], 'A C D'],
     ['comes as it is while nothing is shown', [c, a], [], 'C A'],

@@ -6,7 +6,7 @@ vi.mock('../../utils/toast.ts', () => ({ closeToasts: closed }))
 
 import { modelsPage } from './models-page.ts'
 
-test('a message that asks for a folder goes as soon as there is one', () => {
+test('the message that asks for the folder of VTube Studio goes as soon as one is chosen', () => {
   modelsPage.updateVtsPathDisplay()
   expect(closed).not.toHaveBeenCalled()
   modelsPage.vtsPath = 'D:\\VTS'

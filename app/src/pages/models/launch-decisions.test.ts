@@ -49,11 +49,14 @@ test.each([
   ['ENCRYPTED_RUNTIME_NOT_READY', 'unknown', true, true, true],
   ['MODEL_LOAD_REJECTED_BY_VTS', 'unknown', true, false, true],
   ['VTS_API_NOT_READY', 'unknown', true, false, false],
-])('%s: %s, stops a launch: %s, worth another start: %s, final: %s', (code, cause, stops, again, final) => {
-  const result = { success: false, code }
-  expect(causeOf(result)).toBe(cause)
-  expect([stopsLaunch(result), isWorthAnotherStart(result), isFinalAnswer(result)]).toEqual([stops, again, final])
-})
+])(
+  'the failure %s: cause %s, stops the launch: %s, calls for another start: %s, final: %s',
+  (code, cause, stops, again, final) => {
+    const result = { success: false, code }
+    expect(causeOf(result)).toBe(cause)
+    expect([stopsLaunch(result), isWorthAnotherStart(result), isFinalAnswer(result)]).toEqual([stops, again, final])
+  },
+)
 
 test.each([
   [{ reason: 'dokan_not_installed' }, 'drive'],
@@ -62,7 +65,7 @@ test.each([
   [{ reason: 'dokan_reboot_required' }, 'drive'],
   [{ reason: 'no_encrypted_models' }, 'unknown'],
   [{ cancelled: true, code: 'DECRYPT_FAILED' }, 'user'],
-])('a start that failed with %j is a matter of: %s', (failure, cause) => {
+])('the cause of a failed start with %j is: %s', (failure, cause) => {
   expect(causeOf({ success: false, ...failure })).toBe(cause)
 })
 
@@ -81,7 +84,7 @@ test.each([
   [{ error: '创建符号链接失败' }, true],
   [{ error: 'VTS 未运行' }, false],
   [{ error: 'The user said no' }, false],
-])('a switch that failed with %j calls for the runtime: %s', (failure, expected) => {
+])('a failure to load a model prepares the encrypted models for %j: %s', (failure, expected) => {
   expect(shouldPrepareEncryptedRuntime({ success: false, ...failure })).toBe(expected)
 })
 
@@ -104,7 +107,7 @@ test('the card of the model on stage is found by its id, and by its name only wh
   expect(findLiveEntry([copy], { id: 'another', name: 'Mochi' })).toBeUndefined()
 })
 
-test('both names are tried, empty ones left out', () => {
+test('a launch tries both names of an encrypted model, but no empty one', () => {
   const names = (productName: string, modelName: string) =>
     namesToTry({ productName, modelName, sourceType: 'encrypted' })
   expect([names('糯米兔', 'Mochi'), names('Inky', 'Inky'), names('', 'Inky')]).toEqual([
@@ -127,7 +130,7 @@ test('a clicked model is found again by its file, then by its name and kind', ()
   expect(findModelAgain([namesake, moved], mochi.path)).toBeUndefined()
 })
 
-test('a reset names one model, also where two have one name in VTube Studio', () => {
+test('a reset affects one model, also when two have the same name in VTube Studio', () => {
   const named = (name: string, model_name: string) => modelEntry(name, { model_name, source_type: 'encrypted' })
   const models = [named('Mochi', 'Mochi'), named('Mochi_v2', 'Mochi'), named('yuzu', 'Yuzu')]
   const names = models.map(({ path, model_name }) => nameToReset(models, path, model_name))

@@ -104,7 +104,7 @@ const isPrepared = { encryptedRuntimeStatus: { success: true, ready: true } }
 /** Pretends that VTube Studio runs from the second check on. */
 const whileClosed = () => ({ checkVtsRunning: [closed, running] })
 
-describe('on its way, a launch does to VTube Studio what is needed:', () => {
+describe('a launch does to VTube Studio only what is needed:', () => {
   test.each<[string, object, string[]]>([
     ['the encrypted models follow', {}, ['ensureVtsReady', ...load('Inky'), ...prepare]],
     ['the encrypted models are there already', isPrepared, ['ensureVtsReady', ...load('Inky')]],
@@ -171,7 +171,7 @@ describe('on its way, a launch does to VTube Studio what is needed:', () => {
     expect(outcome()).toEqual(['on stage', `success models.launch${told} Mochi`])
   })
 
-  test('a damaged file is no reason to take the other models from the stage', async () => {
+  test('a damaged file does not take the other models out of VTube Studio', async () => {
     await launch(encrypted, {
       ...whileClosed(),
       launchAllModels: { success: true, corrupted_files: [encrypted.path] },
@@ -183,7 +183,7 @@ describe('on its way, a launch does to VTube Studio what is needed:', () => {
   })
 })
 
-describe('its user knows what has become of', () => {
+describe('after a launch the user knows what has become of', () => {
   test.each<[string, object, string[]]>([
     ['VTube Studio does not answer', { ensureVtsReady: failed }, ['error models.vtsApiNotReady broken']],
     ['he leaves the plugin API off', { ensureVtsReady: { ...failed, code: 'VTS_API_OFF' } }, []],
@@ -262,8 +262,11 @@ describe('its user knows what has become of', () => {
   })
 })
 
-describe('a deleted model takes no other from the stage:', () => {
-  const restart = { cpGetCurrentModel: { success: false, reason: 'no_model' }, cpGetItems: { itemsInSceneCount: 0 } }
+describe('launching a deleted model restarts no VTube Studio:', () => {
+  const restart = {
+    cpGetCurrentModel: { success: false, reason: 'no_model' },
+    cpGetItems: { success: true, itemsInSceneCount: 0 },
+  }
 
   test.each<[string, ModelCatalogEntry, object, string[], string]>([
     ['a plain one', plain, {}, ['ensureVtsReady'], 'plain Inky'],
@@ -275,13 +278,13 @@ describe('a deleted model takes no other from the stage:', () => {
     expect([deeds(), outcome()]).toEqual([expected, [`warning models.deleted.${told}`]])
   })
 
-  test('one that merely cannot be looked for may still be there', async () => {
+  test('a model that can’t be looked for may still be there, so VTube Studio is restarted', async () => {
     await launch(plain, { ...restart, loadModelViaApi: notListed, scanModelCatalog: new Error('no disk') }, [plain])
     expect(deeds()).toContain('launchAllModels')
   })
 })
 
-describe('waiting for VTube Studio', () => {
+describe('a launch that waits for VTube Studio', () => {
   const loads = () => bridge.journal.filter(entry => entry.startsWith('loadModelViaApi')).length
 
   test('goes on while it is busy, and says that nothing has changed', async () => {
@@ -310,7 +313,7 @@ test.each([
     { checkVtsRunning: [closed, running], loadModelViaApi: [notListed, notListed, ok] },
     [0, 90, 90, 90, 94, 90, 90],
   ],
-])('the bar tells how far %s is', async (_case, entry, answers, expected) => {
+])('the progress bar shows how far %s is', async (_case, entry, answers, expected) => {
   const percents: number[] = []
   bridge.reset({ ...working, ...answers })
   const note = (_text: string, percent?: number | 'waiting') => void percents.push(Number(percent))
@@ -321,7 +324,7 @@ test.each([
   expect(percents).toEqual(expected)
 })
 
-test('the requests carry the folder, the edition and the way to start', async () => {
+test('a launch sends the folder, the edition and the way to start VTube Studio', async () => {
   await launch(encrypted, { checkVtsRunning: [closed, running] })
   expect(bridge.calls.filter(([name]) => !['checkVtsRunning', 'scanModelCatalog'].includes(String(name)))).toEqual([
     ['launchAllModels', 'D:\\VTS', true, true, false],
@@ -329,7 +332,7 @@ test('the requests carry the folder, the edition and the way to start', async ()
   ])
 })
 
-test('the launch goes on when the folder was mended', async () => {
+test('a launch goes on in the folder where VTube Studio was found instead', async () => {
   const moved = modelEntry('Inky', { path: 'E:\\VTS\\Inky' })
   bridge.reset({ ...working, validateAndFixVtsPath: { valid: true, fixed: true, path: 'E:\\VTS' } })
   const page = fakePage([plain])
@@ -347,7 +350,7 @@ test.each<[string, string | null, object, boolean, string[]]>([
   ['one that was mended', 'D:\\VTS', { valid: true, fixed: true, path: 'E:\\VTS' }, true, ['refresh E:\\VTS']],
   ['one that the user could not mend', 'D:\\VTS', { valid: false, cancelled: true, error: 'x' }, false, []],
   ['one that could not be checked', 'D:\\VTS', { valid: false, error: 'x' }, false, ['error models.launchError x']],
-])('the folder before a launch: %s', async (_case, vtsPath, verdict, goesOn, told) => {
+])('a launch checks the folder of VTube Studio first: %s', async (_case, vtsPath, verdict, goesOn, told) => {
   bridge.reset({ validateAndFixVtsPath: verdict })
   const page: LaunchPage = { ...fakePage([plain]), vtsPath }
   page.refreshModels = async () => void bridge.journal.push(`refresh ${page.vtsPath}`)
@@ -360,7 +363,7 @@ test('a launch whose folder went away meanwhile is no success', async () => {
   expect(await modelsLaunchModel(fakePage([plain]), plain.path)).toEqual({ success: false })
 })
 
-test('a model that VTube Studio has not found yet takes a restart', async () => {
+test('a launch restarts VTube Studio for a model that it has not found yet', async () => {
   const emptyStage = {
     cpGetCurrentModel: { success: false, reason: 'no_model' },
     cpGetItems: { success: true, itemsInSceneCount: 0 },
@@ -394,7 +397,7 @@ test('a VTube Studio that was closed while the guide stood there stays closed', 
   expect(panel.enterControlPanel).not.toHaveBeenCalled()
 })
 
-test('a card whose model has gone starts nothing', async () => {
+test('a click on the card of a removed model starts nothing', async () => {
   await launch(modelEntry('Gone'), {}, [plain])
   expect(bridge.journal).toEqual(['warning models.gone'])
 })

@@ -25,7 +25,7 @@ test.each([
   ['answers too late', [silent], running(true), 'Fox'],
   ['has been closed', [silent], running(false), undefined],
   ['shows nobody', [{ success: false, reason: 'no_model' }], running(true), undefined],
-])('the model on stage keeps its mark while VTube Studio is there: one that %s', async (_what, later, state, name) => {
+])('the mark of the live model follows a VTube Studio that %s', async (_what, later, state, name) => {
   bridge.reset({ cpGetCurrentModel: [shown, ...later], checkVtsRunning: state })
   const { watch, see } = watchOfPage()
   watch.follow()

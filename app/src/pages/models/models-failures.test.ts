@@ -47,7 +47,7 @@ test.each([
   ['dokan_reboot_required', 'Restart Windows', undefined],
   ['drive_start_failed', 'VFS Virtual File System Failed to Start', undefined],
   [undefined, 'VFS Virtual File System Failed to Start', undefined],
-])('the reason %s is explained as "%s", with the help "%s"', (reason, title, help) => {
+])('a drive that fails with %s is explained as "%s", with the button "%s"', (reason, title, help) => {
   const guidance = guidanceFor({ success: false, code: 'DOKAN_RUNTIME_NOT_READY', reason }, 'en-US')
   expect([guidance.title, guidance.help?.text]).toEqual([title, help])
 })
@@ -56,18 +56,18 @@ test.each([
   ['zh-CN', ['VFS 虚拟文件系统启动失败', '原因：盘符', '换']],
   ['en-US', ['VFS Virtual File System Failed to Start', 'Reason: letter', 'change']],
   ['ja-JP', ['VFS 仮想ファイルシステムを起動できませんでした', '理由：letter', '変更']],
-] as const)('another failure is told with the backend’s own words in %s', (language, told) => {
+] as const)('an unknown failure of the drive is shown in the words of the backend in %s', (language, told) => {
   const result = { success: false, error: '盘符', error_en: 'letter', suggestion: '换', suggestion_en: 'change' }
   const { title, paragraphs } = guidanceFor({ ...result, suggestion_ja: '変更' }, language)
   expect([title, ...paragraphs]).toEqual(told)
 })
 
-test('advice in Japanese begins with its whole first word', () => {
+test('Japanese advice on the drive begins with its whole first word', () => {
   const { paragraphs } = guidanceFor({ success: false, reason: 'dokan_incompatible' }, 'ja-JP')
   expect(paragraphs[1]).toMatch(/^「インストールされているアプリ」を開き/)
 })
 
-describe('installing the driver', () => {
+describe('installing the driver of the drive', () => {
   const failed = 'Dokan could not be installed automatically. Run the bundled DokanSetup.exe or use V1 temporarily.'
 
   test.each([
@@ -78,7 +78,7 @@ describe('installing the driver', () => {
     [{ status: 'failed', setupPath: 'C:\\a.exe' }, 'D:\\b.exe', `error ${failed}\nD:\\b.exe`],
     [{ status: 'setup_missing', setupPath: 'C:\\a.exe' }, '', `error ${failed}\nC:\\a.exe`],
     [new Error('gone'), '', `error ${failed}`],
-  ])('that ends with %j', async (answer, dokan_setup, told) => {
+  ])('shows the result when the installer ends with %j', async (answer, dokan_setup, told) => {
     bridge.answers.repairMissingDokan = answer
     press('Install Dokan')
     await modelsShowVfsFailureDialog(page, { success: false, reason: 'dokan_not_installed', dokan_setup }, true)

@@ -44,7 +44,7 @@ test.each<[string, object, number, number]>([
     2,
   ],
   ['cannot be asked for', { checkDriveExists: [new Error('busy'), here] }, 0, 10],
-])('the drive %s', async (_case, answers, warnings, expectedChecks) => {
+])('the models page watches the drive: it %s', async (_case, answers, warnings, expectedChecks) => {
   bridge.reset(answers as Record<string, unknown>)
   const page = newPage()
   startVfsHealthCheck(page, 'O')
@@ -58,7 +58,7 @@ test.each<[string, object, number, number]>([
   expect(showMessageBox).toHaveBeenCalledTimes(warnings)
 })
 
-test('an answer that comes after a new start does not count', async () => {
+test('a check of the drive from before a new start of the runtime is ignored', async () => {
   const late = Promise.withResolvers<object>()
   bridge.reset({ checkDriveExists: [late.promise, gone, here], checkVtsRunning: running })
   const page = newPage()

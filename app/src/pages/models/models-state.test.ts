@@ -53,7 +53,7 @@ beforeEach(() => {
   isLaunching = false
 })
 
-test('the cards of the last time are there before anything is asked, and keep their places', async () => {
+test('the models page shows the cards of the last time before any request, and keeps their order', async () => {
   configService.setVtsPath('D:\\VTS')
   await modelsSaveCachedEntries('D:\\VTS', [b, a])
   bridge.answers.scanModelCatalog = [[a, b, c]]
@@ -137,7 +137,7 @@ test('a scan that is still under way when the folder changes says nothing about 
   expect(page.models).toEqual([])
 })
 
-test('of two scans the newer one counts, also when it answers first', async () => {
+test('the models page shows the newer of two scans, also when it answers first', async () => {
   const slow = Promise.withResolvers<readonly ModelCatalogEntry[]>()
   bridge.answers.scanModelCatalog = [slow.promise, [b]]
   const page = fakePage('D:\\VTS')
@@ -148,7 +148,7 @@ test('of two scans the newer one counts, also when it answers first', async () =
   expect(namesOf(page.models)).toBe('B')
 })
 
-test('a scan that fails leaves the cards', async () => {
+test('the models page keeps its cards when a scan fails', async () => {
   bridge.answers.scanModelCatalog = [[a, b], [], new Error('gone')]
   const page = fakePage('D:\\VTS')
   await page.refreshModels()
@@ -164,7 +164,7 @@ test.each([
   ['is on a disconnected disk', { valid: false, cancelled: true, mayReturn: true }, 'D:\\VTS', 1],
   ['cannot be checked', { valid: false, error: 'gone' }, 'D:\\VTS', 1],
   ['is mended', { valid: true, fixed: true, path: 'E:\\VTS' }, 'E:\\VTS', 1],
-])('a saved folder that %s', async (_case, verdict, saved, scans) => {
+])('the models page opens with a saved folder of VTube Studio that %s', async (_case, verdict, saved, scans) => {
   configService.setVtsPath('D:\\VTS')
   bridge.answers = { validateAndFixVtsPath: verdict, scanModelCatalog: [[a]] }
   const page = fakePage()
@@ -192,21 +192,21 @@ test('an open question about the old folder does not change the folder that the 
   expect([page.vtsPath, configService.getVtsPath(), page.seen.at(-1)]).toEqual(['E:\\Other', 'E:\\Other', 'A'])
 })
 
-test('a damaged record of the last list counts as none', () => {
+test('the models page ignores a damaged record of the last list', () => {
   for (const text of ['{', '{"a":1}', 'null']) {
     localStorage.setItem('models.catalog.cache::D:\\VTS', text)
     expect(modelsLoadCachedEntries('D:\\VTS')).toEqual([])
   }
 })
 
-test('the list of models does not wait for icons that must be shrunk', async () => {
+test('the models page shows its list before icons are shrunk', async () => {
   const icon = 'X'.repeat(600_000)
   bridge.answers.scanModelCatalog = [['never', 'B'].map(name => modelEntry(name, { iconBase64: name + icon }))]
   expect(await fakePage('D:\\VTS').refreshModels()).toMatchObject({ success: true })
   expect(namesOf(modelsLoadCachedEntries('D:\\VTS'))).toBe('never B')
 })
 
-test('icons that do not fit in together are kept small, and each is drawn only once', async () => {
+test('icons that don’t fit into local storage are stored small, and each is shrunk only once', async () => {
   const list = (letters: string) => [...letters].map(x => modelEntry(x, { iconBase64: x.repeat(600_000) }))
   const keptIcons = async (letters: string) => {
     drawn.length = 0
@@ -221,7 +221,7 @@ test('icons that do not fit in together are kept small, and each is drawn only o
   expect([await keptIcons('ABC'), drawn]).toEqual([['small A', 'small B', 'small C'], ['C']])
 })
 
-test('icons that are files are kept small too, and a thousand of them still fit in', async () => {
+test('icons from files are stored small too, and a thousand of them fit into local storage', async () => {
   const names = Array.from({ length: 1000 }, (_, number) => String(number))
   const address = (name: string) => `https://launcher.invalid/${name.padStart(60, '0')}`
   await modelsSaveCachedEntries(

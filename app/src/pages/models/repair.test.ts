@@ -32,7 +32,7 @@ function inEdition(edition: 'cn' | 'global', agrees = true): void {
   vi.mocked(showChoices).mockResolvedValue(agrees)
 }
 
-test('the global edition names the files as they are on disk and on the cards', async () => {
+test('the global edition names damaged models by their files and their cards', async () => {
   inEdition('global')
   const files = [file('Beta', { model_name: 'beta' }), file('alpha.dat', { model_name: 'Lumen' })]
   expect(await modelsMaybeHandleDatRepair(page, damaged(...files))).toBe(true)
@@ -69,14 +69,14 @@ test.each<[string, object[], boolean, unknown, string[]]>([
     null,
     ['warning models.repair.manualGlobal'],
   ],
-])('the Chinese edition %s', async (_case, files, agrees, answer, expected) => {
+])('after a launch with damaged models, the Chinese edition %s', async (_case, files, agrees, answer, expected) => {
   inEdition('cn', agrees)
   bridge.answers.repairCorruptedModel = answer
   expect(await modelsMaybeHandleDatRepair(page, damaged(...files))).toBe(true)
   expect(bridge.journal).toEqual(expected)
 })
 
-test('other failures are left to others', async () => {
+test('a failure without a damaged model offers no repair', async () => {
   expect(await modelsMaybeHandleDatRepair(page, { success: false, code: 'VFS_START_FAILED' })).toBe(false)
 })
 
@@ -84,6 +84,6 @@ test.each([
   [{ warning_code: 'PROJECTION_FILE_IN_USE_RECOVERED' }, true],
   [{ repair_result: { projection: { projection_file_in_use: true } } }, true],
   [{ projection_file_in_use: 'no' }, false],
-])('a file that another program holds: %j', (result, expected) => {
+])('the backend reports a file that another program holds with %j: %s', (result, expected) => {
   expect(Boolean(modelsFindProjectionFileInUseWarning(result))).toBe(expected)
 })

@@ -59,7 +59,7 @@ test.each<[string, boolean, object, string[]]>([
   expect(await finish(modelsResetModelCache(page, 'Mochi'))).toEqual(expected)
 })
 
-test('the model has the name of its card, whatever the backend calls it', async () => {
+test('the question before a reset calls the model as its card does', async () => {
   vi.spyOn(features, 'isEnabled').mockReturnValue(true)
   bridge.reset({ resetModel: { success: true } })
   vi.mocked(showMessageBox).mockResolvedValue(true)

@@ -27,7 +27,7 @@ test.each([
   ['keep', ['asked']],
   // Escape is no answer
   [undefined, ['asked', 'asked']],
-])('back from the V1 launcher, the user is asked once until they answer: %s', async (answer, expected) => {
+])('a user who comes back from the V1 launcher is asked until they have answered: %s', async (answer, expected) => {
   user.answer = answer
   const first = await start()
   await first.offer()

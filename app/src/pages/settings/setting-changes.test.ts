@@ -37,7 +37,7 @@ test.each<[string, unknown, string, string[]]>([
     ['error settings.virtualDriveChangeFailed'],
   ],
   ['meets no answer', new Error('gone'), 'O', ['error settings.virtualDriveChangeFailed']],
-])('a new drive letter that %s', async (_case, answer, letter, told) => {
+])('the settings page changes the drive letter to one that %s', async (_case, answer, letter, told) => {
   bridge.answers.setVirtualDrive = answer
   await changeVirtualDrive('P')
   expect(configService.getVirtualDrive()).toBe(letter)
@@ -45,7 +45,7 @@ test.each<[string, unknown, string, string[]]>([
   expect(startup.renew).toHaveBeenCalledTimes(letter === 'P' ? 1 : 0)
 })
 
-test('the letter stays changed when Windows keeps the old one, and the user hears of it', async () => {
+test('a new drive letter stays when the start with Windows keeps the old one, and the user is told', async () => {
   bridge.answers.setVirtualDrive = { success: true, mount: 'P' }
   startup.renew.mockRejectedValue(new Error('denied'))
   await changeVirtualDrive('P')
@@ -53,13 +53,13 @@ test('the letter stays changed when Windows keeps the old one, and the user hear
   expect(bridge.journal).toEqual(['setVirtualDrive', 'warning settings.virtualDriveAutostartRefreshFailed'])
 })
 
-test('a launch keeps its letter', async () => {
+test('the drive letter can’t be changed during a launch', async () => {
   vi.spyOn(modelsPage, 'namesRunningWork').mockReturnValueOnce(true)
   await changeVirtualDrive('P')
   expect([configService.getVirtualDrive(), bridge.journal]).toEqual(['O', []])
 })
 
-test('a new folder reaches the start with Windows, and the user hears when it does not', async () => {
+test('a new folder of VTube Studio also changes the start with Windows, or the user is told', async () => {
   await storeVtsFolder('E:\\VTS')
   await storeVtsFolder('E:\\VTS')
   expect(startup.renew).toHaveBeenCalledTimes(1)
@@ -73,11 +73,14 @@ test.each([
   [{ success: false, mount: 'M' }, 'O'],
   [{ success: true, mount: '' }, 'O'],
   [new Error('gone'), 'O'],
-])('the main process says %j', async (answer, letter) => {
-  bridge.answers.getVirtualDrive = answer
-  await syncVirtualDrive()
-  expect(configService.getVirtualDrive()).toBe(letter)
-})
+])(
+  'the settings page takes over the drive letter of the main process only if there is one: %j',
+  async (answer, letter) => {
+    bridge.answers.getVirtualDrive = answer
+    await syncVirtualDrive()
+    expect(configService.getVirtualDrive()).toBe(letter)
+  },
+)
 
 test('Windows starts the runtime with the new settings, if it starts it at all', async () => {
   await setPlainTextureFiles(false)
@@ -101,6 +104,6 @@ test.each([
   ['0', 8],
   ['', 8],
   ['x', 8],
-])('the number %j is taken as %i', (typed, expected) => {
+])('the settings page reads the number %j as %i', (typed, expected) => {
   expect(wholeNumber(typed, 8)).toBe(expected)
 })

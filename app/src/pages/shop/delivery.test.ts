@@ -80,7 +80,7 @@ beforeEach(() => {
 const stages = (window = windows.at(-1)) => window?.stages.map(stage => ('status' in stage ? stage.status : stage.kind))
 const checks = () => bridge.calls.filter(([name]) => name === 'shopCheckPayment').length
 
-test('what is paid for is remembered, downloaded and shown among the models', async () => {
+test('a paid model is recorded, downloaded and shown among the models', async () => {
   bridge.answers.shopCheckPayment = [pending, { success: false, status: 'error' }, new Error('offline'), paid]
   void delivery.showPaymentModal(payment, product, false)
   await vi.advanceTimersByTimeAsync(4999)
@@ -94,7 +94,7 @@ test('what is paid for is remembered, downloaded and shown among the models', as
   expect(bridge.journal.slice(-3)).toEqual(['shopDownloadModel', 'refresh models', 'page models'])
 })
 
-test('a payment is asked for 180 times, then each minute: who has paid late gets the model all the same', async () => {
+test('the shop asks 180 times for a payment, then each minute, so that users who pay late get their model', async () => {
   bridge.answers.shopCheckPayment = [new Promise(resolve => setTimeout(resolve, 34_000, pending)), pending]
   void delivery.showPaymentModal(payment, product, false)
   await vi.advanceTimersByTimeAsync(33_000)
@@ -152,7 +152,7 @@ test('an order that was paid before a restart of the launcher ends the payment o
   expect(told()).toEqual([expect.stringMatching(/^success .*无需再次付款/)])
 })
 
-test('the letter of an order is known after the launcher was closed before the payment', async () => {
+test('an order still has its letter when the launcher was closed before the payment', async () => {
   void delivery.showPaymentModal({ ...payment, order_id: 'A7' }, product, true)
   delivery = newDelivery()
   await delivery.redownloadProduct(product, { order_id: 'A7', purchasedAt: '' })
@@ -213,7 +213,7 @@ test('a download that an earlier launcher has left behind is waited for', async 
   expect(stages()?.at(-1)).toBe('delivered')
 })
 
-test('a repeated download that fails is no end', async () => {
+test('a user can download again after a repeated download has failed', async () => {
   bridge.answers.shopDownloadModel = [
     { success: false, error: '' },
     { success: true, download_type: 'external_link' },
@@ -262,7 +262,7 @@ test('a refunded model can be bought again, and counts as paid only after the ne
   expect(offers()).toEqual({ canBuy: false, canDownload: true })
 })
 
-test('other downloads do not move the bar', async () => {
+test('the progress bar of a purchase ignores other downloads', async () => {
   const [follow] = vi.mocked(apiService.onProgress).mock.lastCall ?? []
   const tell = (scope: string | undefined, packageId: string | undefined, percent: number) =>
     follow?.({ type: 'progress', scope, packageId, percent, downloaded: percent, total: 100 })
@@ -278,7 +278,7 @@ test('other downloads do not move the bar', async () => {
   expect(percents).toEqual([0, 0, 50, 60])
 })
 
-test('a sync keeps what only the payment knew', async () => {
+test('reading the purchases again keeps what only the payment knew', async () => {
   configService.savePurchasedProduct(212, { order_id: 'A1', isDouyin: true })
   const purchase = { product_id: 212, out_trade_no: 'T1', product_name: '云朵绵羊' }
   bridge.answers.shopGetPurchases = [

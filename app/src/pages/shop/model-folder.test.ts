@@ -20,14 +20,14 @@ test.each<[string, object, boolean, string | null]>([
   ['is there', { valid: true, path: 'C:\\VTS' }, true, 'C:\\VTS'],
   ['has moved, and the user shows where to', { valid: true, fixed: true, path: 'D:\\VTS' }, true, 'D:\\VTS'],
   ['has gone', { valid: false, cancelled: true }, false, 'C:\\VTS'],
-])('the folder %s', async (_case, verdict, isThere, folder) => {
+])('before a purchase, the folder of VTube Studio %s', async (_case, verdict, isThere, folder) => {
   bridge.reset({ validateAndFixVtsPath: verdict })
   expect(await ensureModelFolder()).toBe(isThere)
   expect(modelsPage.vtsPath).toBe(folder)
   expect(bridge.journal.filter(line => line.startsWith('warning'))).toHaveLength(isThere ? 0 : 1)
 })
 
-test('a folder that was never known is asked for, once for a double click', async () => {
+test('the shop asks for a missing folder of VTube Studio, once for a double click', async () => {
   modelsPage.vtsPath = null
   bridge.reset({ validateAndFixVtsPath: { valid: true, path: 'D:\\VTS' } })
   expect(await Promise.all([ensureModelFolder(), ensureModelFolder()])).toEqual([false, true])

@@ -53,7 +53,7 @@ async function confirm(typed: Partial<PurchaseDraft> = {}): Promise<readonly str
   return bridge.journal
 }
 
-test('one button leads from the address to the payment', async () => {
+test('one button of the order form leads from the mail address to the payment', async () => {
   expect(await confirm()).toEqual(['focus input-email', 'warning 请填写邮箱地址'])
   expect(await confirm({ email: 'xiaoman@stream' })).toEqual(['focus input-email', 'warning 请输入正确的邮箱地址'])
   expect(await confirm({ email: ` ${mail} ` })).toEqual(['shopSendEmailCode', 'focus input-email-code'])
@@ -69,7 +69,7 @@ test('one button leads from the address to the payment', async () => {
   ])
 })
 
-test('an expired code and a refused order lead back to the same button', async () => {
+test('after an expired code or a refused order, the same button starts again', async () => {
   const refused = (error: string) => ({ success: false, error })
   bridge.answers = {
     shopSendEmailCode: [refused('服务器暂时出错'), sent, { success: true, captcha_id: 'C2' }],
@@ -114,7 +114,7 @@ test('nothing is ordered while the shop can’t say whether the model was bought
   expect(await confirm()).toEqual(['shopInitPayment', 'pay S false'])
 })
 
-test('a code proves only the address it went to', async () => {
+test('a mail code proves only the address that it was sent to', async () => {
   form.edit('email', 'first')
   expect(form.emailStatus.text).toBe('请先验证邮箱，确保能收到订单邮件。')
   await confirm({ email: mail })
@@ -136,7 +136,7 @@ test('a code proves only the address it went to', async () => {
   expect(bridge.calls.at(-2)).toEqual(['shopVerifyEmailCode', 'C2', '1'])
 })
 
-test('the address of the account needs no code, unless the shop wants one; any other does', async () => {
+test('an order needs no code for the address of the account, unless the shop wants one', async () => {
   accountPage.profile = { user: { mail } }
   openForm()
   expect(await confirm()).toEqual(['shopInitPayment', 'pay S false'])
@@ -154,7 +154,7 @@ test('the address of the account needs no code, unless the shop wants one; any o
   expect(await confirm({ emailCode: '482913' })).toEqual(['shopVerifyEmailCode', 'shopInitPayment', 'pay S false'])
 })
 
-test('who has bought the model with this address on another computer is asked to sign in with it', async () => {
+test('a user who has bought the model on another computer is asked to sign in with that address', async () => {
   const refused = { success: false, code: 'ALREADY_PURCHASED', error: '请刷新商城后重新下载' }
   bridge.answers = { ...answers, shopInitPayment: refused }
   const open = vi.spyOn(accountPage, 'open').mockResolvedValue()
@@ -205,13 +205,16 @@ test.each<[PurchaseDraft['platform'], Partial<ShopProduct>, string, string]>([
   ['抖音', {}, '请填写主播名称和主播抖音ID', '请填写主播名称和主播抖音ID'],
   ['TT语音', {}, '请填写主播名称', '请填写邮箱地址'],
   ['other', { authorization_price_mode: 'unified' }, '请填写主播名称', '请填写邮箱地址'],
-])('a letter for %s wants its details', async (platform, product, withoutName, withoutId) => {
-  openForm(product)
-  expect(await confirm({ platform })).toEqual(['focus input-streamer-name', `warning ${withoutName}`])
-  expect(await confirm({ streamerName: '星野小满' })).toContain(`warning ${withoutId}`)
-})
+])(
+  'an order with a letter for %s asks for the streamer’s details',
+  async (platform, product, withoutName, withoutId) => {
+    openForm(product)
+    expect(await confirm({ platform })).toEqual(['focus input-streamer-name', `warning ${withoutName}`])
+    expect(await confirm({ streamerName: '星野小满' })).toContain(`warning ${withoutId}`)
+  },
+)
 
-test('an address that is proved first still waits for the name', async () => {
+test('an order with a proved address still asks for the streamer’s name', async () => {
   form.edit('platform', 'TT语音')
   form.edit('email', mail)
   await form.sendPurchaseEmailCode()
@@ -221,7 +224,7 @@ test('an address that is proved first still waits for the name', async () => {
   expect(form.emailStatus.text).toBe('邮箱已验证。')
 })
 
-test('an unknown streamer ID stops the order, and so does a closed form', async () => {
+test('an unknown streamer ID or a closed form stops the order', async () => {
   const blocking = { success: true, valid: false, blocking: true, message: '查无此人' }
   bridge.answers = { ...answers, verifyDouyinStreamerId: [blocking, { success: true, valid: true, blocking: false }] }
   const details = { platform: '抖音', streamerName: ' 星野小满 ', streamerId: '1', email: mail } as const

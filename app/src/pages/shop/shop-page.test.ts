@@ -5,7 +5,7 @@ const { bridge } = await vi.hoisted(() => import('../../services/fake-bridge.ts'
 
 beforeEach(() => bridge.reset())
 
-test('of two answers the one to the later question counts', async () => {
+test('the shop shows the products of its newest request, also when an earlier one is answered later', async () => {
   const slow = Promise.withResolvers<object>()
   const [old, present] = ['Ember', 'Nimbus'].map(name => ({ success: true, products: [{ product_id: 1, name }] }))
   bridge.reset({ shopGetProducts: [slow.promise, present] })

@@ -48,13 +48,16 @@ test.each<[string, ProductPrices, number, number, boolean]>([
   ['a free product', { product_price: 0, price: 50 }, 0, 0, false],
   ['only the other price', { price: ' 50 ' }, 50, 100, false],
   ['a damaged price', { product_price: -5, price: 50 }, 0, 0, false],
-])('%s', (_name, prices, basePrice, authorizationPrice, includesAuthorization) => {
-  const pricing = pricingOf(prices)
-  expect(pricing).toMatchObject({ basePrice, authorizationPrice, includesAuthorization })
-  expect(pricing.extraPrice).toBe(authorizationPrice - basePrice)
-  expect(requiresAuthorizationInfo(prices, 'other')).toBe(includesAuthorization)
-  expect(requiresAuthorizationInfo(prices, ' TT语音 ')).toBe(true)
-})
+])(
+  'the shop calculates the prices of a product with %s',
+  (_name, prices, basePrice, authorizationPrice, includesAuthorization) => {
+    const pricing = pricingOf(prices)
+    expect(pricing).toMatchObject({ basePrice, authorizationPrice, includesAuthorization })
+    expect(pricing.extraPrice).toBe(authorizationPrice - basePrice)
+    expect(requiresAuthorizationInfo(prices, 'other')).toBe(includesAuthorization)
+    expect(requiresAuthorizationInfo(prices, ' TT语音 ')).toBe(true)
+  },
+)
 
 test('money has two decimals, and an amount that cannot be read is not shown as another one', () => {
   expect([0.125, '12.5', 0, '0'].map(yuan)).toEqual(['¥0.13', '¥12.50', '¥0.00', '¥0.00'])
@@ -95,11 +98,11 @@ test.each<[string, Partial<ShopProduct>, string, string]>([
     'video',
     'https://shop.example/a.mp4',
   ],
-])('the video of %s', (_name, members, type, url) => {
+])('the shop finds the video of a product with %s', (_name, members, type, url) => {
   expect(resolveProductShowcaseMedia({ product_id: 7, ...members })).toEqual(url ? { type, url } : null)
 })
 
-test('a picture is looked for in two places', () => {
+test('the shop looks for the picture of a product at two addresses', () => {
   const small = 'https://shop.example/webdata/products/7/cover_small.jpg'
   expect(coverAddresses({ product_id: 7 })).toEqual(['https://files.example/webdata/products/7/cover.png', small])
   expect(coverAddresses({ product_id: 7, cover_small_url: 'https://a.example/b.png' })).toEqual([
@@ -117,7 +120,7 @@ test.each<[object, boolean, object]>([
     true,
     { url: 'https://d.example', provider: 'baidu_pan', extractCode: '1234' },
   ],
-])('a cloud disk in %j', (answer, isExternal, info) => {
+])('the shop recognises a download from a cloud disk in %j', (answer, isExternal, info) => {
   expect(isShopExternalDownloadResult(answer as { success: boolean })).toBe(isExternal)
   expect(getShopExternalDownloadInfo(answer)).toMatchObject(info)
 })
@@ -142,7 +145,7 @@ test.each([
   [MB, 90 * MB, '1.0 MB/s · 剩余 1分30秒'],
   [MB, 119.5 * MB, '1.0 MB/s · 剩余 2分0秒'],
   [MB, 3599.5 * MB, '1.0 MB/s · 剩余 1.0 小时'],
-])('%d bytes a second, %d to go', (speed, left, text) => {
+])('a download shows its speed and the time left: %d bytes a second, %d to go', (speed, left, text) => {
   expect(sayingAt(speed, left)).toBe(text)
 })
 

@@ -26,7 +26,7 @@ beforeEach(() => {
 
 const lookups = () => bridge.calls.map(([, id]) => id)
 
-test('an ID is looked up once, 800 ms after the field was left', async () => {
+test('the shop looks a streamer ID up once, 800 ms after the user has left the field', async () => {
   bridge.reset({ verifyDouyinStreamerId: valid })
   verifier.scheduleCheck()
   await vi.advanceTimersByTimeAsync(700)
@@ -52,13 +52,13 @@ test.each<[unknown, string, string | undefined]>([
   [check({ code: 'PROVIDER_ERROR' }), soft, undefined],
   [null, soft, undefined],
   [new Error('offline'), soft, undefined],
-])('%j', async (answer, hint, objection) => {
+])('the shop shows the result of looking up a streamer ID: %j', async (answer, hint, objection) => {
   bridge.reset({ verifyDouyinStreamerId: answer })
   expect(await verifier.ensureVerified()).toEqual({ allowed: !objection, ...(objection && { message: objection }) })
   expect(verifier.hint.text).toBe(hint)
 })
 
-test('other platforms and empty fields are never looked up', async () => {
+test('the shop looks up no streamer ID of another platform, and no empty one', async () => {
   bridge.reset()
   for (const members of [{ platform: 'TT语音' }, { platform: 'other' }, { value: ' ' }]) {
     form = { platform: '抖音', value: '1', ...members }
@@ -68,7 +68,7 @@ test('other platforms and empty fields are never looked up', async () => {
   expect(lookups()).toEqual([])
 })
 
-test('an answer about what has changed since is not for this form', async () => {
+test('the shop ignores the result for a streamer ID that has changed since', async () => {
   const pending = Promise.withResolvers()
   bridge.reset({ verifyDouyinStreamerId: pending.promise })
   const verdicts = [verifier.ensureVerified(), verifier.ensureVerified()]

@@ -165,6 +165,11 @@ export abstract class CPWorkflowItemsTab extends CPCardTab<ItemRecord> {
     ]
   }
 
+  /** Returns the videos. They aren't listed for workflows, which can show them only within item scenes. */
+  listVideos(): readonly TabResource[] {
+    return this._items.filter(isVideo).map(listed)
+  }
+
   /** Returns one resource. Creates only this one, since workflows call this for each step. */
   override resolveWorkflowResource(id: string, type?: string | null): TabResource | null {
     if (!id) return null

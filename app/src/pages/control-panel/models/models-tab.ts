@@ -208,6 +208,21 @@ export class CPModelsTab extends CPCardTab<VtsModelEntry> {
     if (count > 0) void pageObjects.modelsPage.refreshModels()
   }
 
+  /**
+   * Shows that VTube Studio must restart to list this many imported models. Call this before anything else can restart
+   * it.
+   */
+  async expectModels(count: number): Promise<void> {
+    if (count === 0) return
+    void pageObjects.modelsPage.refreshModels()
+    await this.readList()
+    if (this._hasFetched) this.#newModels.expect(count, this._models, this._models)
+  }
+
+  get areModelsMissing(): boolean {
+    return this.#newModels.areMissing
+  }
+
   async #restartForModels(): Promise<void> {
     await this.#newModels.restart()
     await this._fetchModels({ force: true })

@@ -75,9 +75,10 @@ export function bareAssetOf(tabId: string, resource: TabResource, context: Asset
     }
     case 'items:item':
       return { ...origin, ...file('items', filledText(raw.sourceFileName, raw.fileName, id)) }
-    case 'items:itemScene':
-      // A scene that lacks files here would be broken on the other computer as well
-      return raw.publishable ? { domain: 'itemScenes', id, name, fileName: filledText(raw.fileName) } : null
+    case 'items:itemScene': {
+      const fileName = filledText(raw.fileName)
+      return fileName ? { domain: 'itemScenes', id, name, fileName } : null
+    }
     case 'backgrounds:background':
       return { ...origin, ...file('backgrounds', filledText(raw.fileName, id)) }
     case 'postfx:postfx':

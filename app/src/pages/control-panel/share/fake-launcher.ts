@@ -39,6 +39,7 @@ export async function newLauncher(computer: Computer = {}) {
   vi.doMock('../../../services/fake-bridge.ts', () => ({ bridge }))
   // Templates need a tree walker. An earlier page may still be drawing
   vi.stubGlobal('document', { getElementById: () => null, createTreeWalker: () => ({}) })
+  vi.stubGlobal('modelsPage', { refreshModels: async () => {} })
   bridge.reset({
     cpGetItems: { success: true, items: items.map(itemOf), itemScenes: [] },
     cpListBackgrounds: { success: true, backgrounds: backgrounds.map(backgroundOf), reloadStatus: {} },

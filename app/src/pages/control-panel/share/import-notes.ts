@@ -2,34 +2,48 @@ import { recordOf, recordsIn, textOf } from '../../../../../shared/records.ts'
 import type { ImportedBundle } from '../../../../bridge/control-panel.ts'
 import { i18n } from '../../../services/i18n.ts'
 import type { Panel } from '../panel.ts'
+import type { WorkflowScript } from '../workflow/workflow-records.ts'
 import { keptSettings } from './kept-settings.ts'
 import { missingText } from './outcome.ts'
+import { missingNames } from './workflows/annotate.ts'
 
 type Bundle = Pick<ImportedBundle, 'manifest' | 'imported' | 'skipped' | 'unread' | 'webPages'>
 
-/** Returns the messages that the user should see after an import. */
-export function notesOn(panel: Pick<Panel, 'getTab' | 'modelInfo'>, bundle: Bundle): readonly string[] {
+/** Returns the messages that the user should see after an import. `added` are the imported workflows. */
+export function notesOn(
+  panel: Pick<Panel, 'getTab' | 'modelInfo'>,
+  bundle: Bundle,
+  added: readonly WorkflowScript[] = [],
+): readonly string[] {
+  const model = neededModelOf(panel, bundle)
+  const needsRestart = plainModelsIn(bundle).length > 0 && panel.getTab('models')?.areModelsMissing
   return [
+    missingText('cp.share.notHere', [...missingNames(added), model?.isMissing ? model.name : '']),
     missingText('cp.share.unknownFiles', bundle.unread),
     missingText('cp.share.foreignPages', bundle.webPages),
     missingText('cp.share.kept', keptSettings(bundle.manifest.resourceConfigs)),
-    ...modelNotes(panel, bundle),
+    model ? i18n.t('cp.share.expressionsOf', { name: model.name }) : '',
+    needsRestart ? i18n.t('cp.restart.modelsWhy') : '',
   ]
 }
 
-/** Says which model an imported expression needs, since expressions work only while their model is loaded. */
-function modelNotes(panel: Pick<Panel, 'getTab' | 'modelInfo'>, bundle: Bundle): readonly string[] {
+/** Returns the imported models that VTube Studio finds only when it starts. The launcher starts encrypted ones itself. */
+export function plainModelsIn({ imported }: Pick<Bundle, 'imported'>): Bundle['imported'] {
+  return imported.filter(({ domain, installedAsEncryptedModel }) => domain === 'models' && !installedAsEncryptedModel)
+}
+
+/**
+ * Returns the model that imported expressions need, since they work only while their model is loaded. Null if it is
+ * loaded now.
+ */
+function neededModelOf(panel: Pick<Panel, 'getTab' | 'modelInfo'>, bundle: Bundle) {
   const models = panel.getTab('models')?.listWorkflowResources() ?? []
   const { id, name } = expressionModelOf(bundle)
   const known = models.find(model => model.id === id)
   const modelName = name || known?.name
-  if (!modelName || id === panel.modelInfo?.modelID) return []
+  if (!modelName || id === panel.modelInfo?.modelID) return null
   const isComing = [...bundle.imported, ...bundle.skipped].some(({ domain }) => domain === 'models')
-  const isMissing = models.length > 0 && !known && !isComing
-  return [
-    i18n.t('cp.share.expressionsOf', { name: modelName }),
-    missingText('cp.share.notHere', isMissing ? [modelName] : []),
-  ]
+  return { name: modelName, isMissing: models.length > 0 && !known && !isComing }
 }
 
 /**

@@ -27,7 +27,11 @@ export function modelFilesOf(
 /** Returns the kind of a model. A model that VTube Studio doesn't list counts as encrypted. */
 function kindOfModel(panel: Pick<Panel, 'getTab'>, modelID: string): ModelKind {
   const model = panel.getTab('models')?.resolveWorkflowResource(modelID, 'model')
-  return model && !CPAssetPolicy.isProtected(model) ? 'plain' : 'encrypted'
+  return model ? kindOfCard(model) : 'encrypted'
+}
+
+export function kindOfCard(model: TabResource): ModelKind {
+  return CPAssetPolicy.isProtected(model) ? 'encrypted' : 'plain'
 }
 
 /**

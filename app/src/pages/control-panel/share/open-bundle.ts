@@ -9,6 +9,7 @@ import type { BundleImport, Panel } from '../panel.ts'
 import type { CPTabBase } from '../tab-base.ts'
 import { whileTransferring } from './busy-overlay.ts'
 import { actualManifest, actualType, redirectBundle, warnMismatch } from './import-coordinator.ts'
+import { plainModelsIn } from './import-notes.ts'
 import { namesOfFiles, withImportedNames } from './imported-names.ts'
 import { clearUnfinishedImport } from './unfinished-import.ts'
 
@@ -34,8 +35,13 @@ export async function importBundleFile(
 ): Promise<boolean> {
   try {
     const opened = await openBundle(owner, request, options)
-    if (opened && opened !== 'manifest file') await cpStateStore.together(() => applyBundle(opened))
-    return opened === 'manifest file'
+    if (opened === 'manifest file') return true
+    if (!opened) return false
+    const panel = 'cp' in owner ? owner.cp : owner
+    // Applying the bundle can restart VTube Studio, which then lists the new models
+    await panel.getTab('models')?.expectModels(plainModelsIn(opened).length)
+    await cpStateStore.together(() => applyBundle(opened))
+    return false
   } finally {
     await clearUnfinishedImport()
   }

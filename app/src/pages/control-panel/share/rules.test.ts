@@ -144,6 +144,14 @@ test('an export gives each reason once, with all files that it applies to', asyn
   ])
 })
 
+test.each([
+  ['en-US', 'Not found, so not included: hat.png, fan.png'],
+  ['ja-JP', '見つからないため含まれていません: hat.png、fan.png'],
+] as const)('names are joined as usual in %s', async (language, text) => {
+  await useTexts(language)
+  expect(leftOutTexts({ missing: ['hat.png', 'fan.png'] })).toContain(text)
+})
+
 test('the selection dialog ticks a folder like its workflows', () => {
   const [intro, chorus] = [{ name: 'Intro' }, { name: 'Chorus' }]
   const [folder, empty] = [
@@ -159,6 +167,8 @@ test('the selection dialog ticks a folder like its workflows', () => {
   expect(states()).toEqual(['on', 'on', 'on', 'off'])
   selection.toggleAll()
   expect(states()).toEqual(['off', 'off', 'off', 'off'])
+  // "Export" is disabled then, but not for a workflow without cards, which can have music
+  expect([selection, new Selection([])].map(({ isNoneTicked }) => isNoneTicked)).toEqual([true, false])
   expect([folder, empty].filter(selection.choice().isChosen)).toEqual([])
 })
 

@@ -5,6 +5,7 @@ import { icon } from '../../../components/icon.ts'
 import { lazyBlocks } from '../../../components/lazy-list.ts'
 import { type Modal, showModal } from '../../../components/modal.ts'
 import { i18n } from '../../../services/i18n.ts'
+import { joinedNames } from '../../../services/user-language.ts'
 import type { ModelKind, SharedModel } from './model-files.ts'
 import './share.css'
 
@@ -26,6 +27,11 @@ export interface ShareDialogOptions<Row extends ShareRow> {
   readonly assetsLabel: string
   readonly rows: readonly Row[]
   readonly emptyText: string
+  /**
+   * Kinds of models whose files are included as soon as their row is ticked. Other models are shared only after the user
+   * has ticked a box of their own.
+   */
+  readonly includedKinds?: readonly ModelKind[]
 }
 
 /** The files that are shared together with the chosen rows. */
@@ -41,7 +47,7 @@ export interface ShareChoice extends IncludedFiles {
 
 /** Lets the user choose what to share. Undefined if they cancel. */
 export function askWhatToShare(question: ShareDialogOptions<ShareRow>): Promise<ShareChoice | undefined> {
-  const selection = new Selection(question.rows)
+  const selection = new Selection(question.rows, question.includedKinds)
   return showModal<ShareChoice>({
     layer: 'cp-dialog-overlay',
     content: dialog => {
@@ -57,14 +63,19 @@ export function askWhatToShare(question: ShareDialogOptions<ShareRow>): Promise<
 /** The ticked rows. A folder's state follows from its members. */
 export class Selection {
   includeAssets = true
-  /** Empty until the user has ticked a box: a model is shared only on purpose. */
-  #includedKinds: readonly ModelKind[] = []
+  #includedKinds: readonly ModelKind[]
   readonly #leafRows: readonly ShareRow[]
   #ticked: ReadonlySet<ShareRow>
 
-  constructor(rows: readonly ShareRow[]) {
+  constructor(rows: readonly ShareRow[], includedKinds: readonly ModelKind[] = []) {
+    this.#includedKinds = includedKinds
     this.#leafRows = rows.flatMap(row => row.members ?? [row])
     this.#ticked = new Set(this.#leafRows.filter(({ isTicked = true }) => isTicked))
+  }
+
+  /** True if there are rows, but none is ticked. */
+  get isNoneTicked(): boolean {
+    return this.#leafRows.length > 0 && this.#ticked.size === 0
   }
 
   get areAllTicked(): boolean {
@@ -148,7 +159,9 @@ function dialogView(
       </div>
       <div class="cp-dialog-buttons">
         <button class="cp-dialog-btn cancel" type="button" @click=${() => dialog.close()}>${i18n.t('dialog.cancel')}</button>
-        <button class="cp-dialog-btn primary" type="button" @click=${() => dialog.close(selection.choice())}>
+        <button class="cp-dialog-btn primary" type="button" ?disabled=${selection.isNoneTicked}
+          title=${selection.isNoneTicked ? i18n.t('cp.share.noneChosen') : nothing}
+          @click=${() => dialog.close(selection.choice())}>
           ${i18n.t('cp.share.export')}
         </button>
       </div>
@@ -157,12 +170,12 @@ function dialogView(
 }
 
 function modelLine(kind: ModelKind, key: string, selection: Selection, change: Change) {
-  const names = new Set(selection.modelsOf(kind).map(({ name }) => name))
-  if (names.size === 0) return nothing
+  const names = [...new Set(selection.modelsOf(kind).map(({ name }) => name))]
+  if (names.length === 0) return nothing
   return html`
     <label class="checkbox is-child">
       <input type="checkbox" .checked=${live(selection.isIncluded(kind))} ?disabled=${!selection.includeAssets}
-        @change=${change(() => selection.toggleModels(kind))} />${i18n.t(key, { names: [...names].join(', ') })}
+        @change=${change(() => selection.toggleModels(kind))} />${i18n.t(key, { names: joinedNames(names) })}
     </label>
   `
 }

@@ -26,9 +26,9 @@ let chosenText = ''
 /** Kinds of models whose files the user includes. All cards are ticked. */
 let includedKinds: readonly ModelKind[]
 vi.mock('./selection-dialog.ts', () => ({
-  askWhatToShare: async ({ rows }: ShareDialogOptions<ShareRow>) => choose(rows),
+  askWhatToShare: async ({ rows, includedKinds }: ShareDialogOptions<ShareRow>) => choose(rows, includedKinds),
 }))
-let choose: (rows: readonly ShareRow[]) => ShareChoice
+let choose: (rows: readonly ShareRow[], included?: readonly ModelKind[]) => ShareChoice
 
 beforeEach(() => {
   includedKinds = ['plain', 'encrypted']
@@ -107,7 +107,9 @@ test('an exported control panel works on another computer, beside the cards that
   taker.userData.setAlias('items', 'hat.png', 'My own hat')
   bridge.answers.cpImportShare = installed(share, ['hat.png'])
   await taker.panel.importControlPanelShare()
-  expect(bridge.journal.at(-1)).toBe('warning cp.controlShare.importedWithWorkflows\ncp.share.notHere')
+  expect(bridge.journal.at(-1)).toBe(
+    'warning cp.controlShare.importedWithWorkflows\ncp.share.notHere\ncp.restart.modelsWhy',
+  )
 
   const [first, second] = taker.workflows()
   expect([first?.name, second?.name]).toEqual(['Show（导入）', 'Show（导入 2）'])
@@ -133,6 +135,39 @@ test('an exported control panel works on another computer, beside the cards that
     ['Show（导入 4）', 'here C:\\fast\\song.mp3'],
   ])
 })
+
+test.each(['tab', 'panel', 'workflow'] as const)(
+  'a plain model that comes with an imported %s is missing until VTube Studio starts again',
+  async way => {
+    const giver = await giverWithShows()
+    const expressions = giver.tab('expressions')
+    const share = await exportedBy(
+      {
+        tab: () => expressions.exportTabShare('expressions', { ...expressions._shareOptions(), advanced: true }),
+        panel: giver.panel.exportControlPanelShare,
+        workflow: () => exportWorkflows(giver),
+      }[way],
+    )
+    const { panel, tab } = await newLauncher({ modelID: 'ink' })
+    const refreshModels = vi.fn(async () => {})
+    vi.stubGlobal('modelsPage', { refreshModels })
+    const models = tab('models')
+    const listModels = async (...ids: readonly string[]) => {
+      const list = ids.map(modelID => ({ modelID, modelName: modelID }))
+      bridge.answers.cpGetAvailableModels = { success: true, currentModelID: 'ink', models: list }
+      await models._fetchModels({ force: true })
+    }
+    bridge.answers.cpImportShare = installed(share)
+    await listModels('ink')
+    if (way === 'panel') await panel.importControlPanelShare({})
+    else if (way === 'workflow') await tab('workflow')._importWorkflow()
+    else await tab('expressions').importTabShare('expressions', tab('expressions')._shareOptions())
+    expect(bridge.journal.at(-1)).toMatch(/\ncp.restart.modelsWhy$/)
+    expect([models.areModelsMissing, refreshModels.mock.calls.length]).toEqual([true, 1])
+    await listModels('ink', 'kohaku')
+    expect(models.areModelsMissing).toBe(false)
+  },
+)
 
 test('an imported workflow marks missing items only while VTube Studio is running', async () => {
   const giver = await giverWithShows()
@@ -336,11 +371,14 @@ test('expressions are shared without their encrypted model, and the import names
   expect(shares.flatMap(({ assets }) => assets.filter(({ domain }) => domain === 'models'))).toEqual([])
 
   const taker = await newLauncher({ modelID: 'ink', items: ['hat.png', 'fan.png'], backgrounds: ['stage'] })
+  bridge.answers.cpGetAvailableModels = { ...list, models: [{ modelID: 'ink' }] }
+  await taker.tab('models')._fetchModels()
   bridge.answers.cpImportShare = shares.map(share => installed(share))
   await taker.tab('expressions').importTabShare('expressions', taker.tab('expressions')._shareOptions())
-  expect(bridge.journal.at(-1)).toBe('warning cp.share.importSuccess\ncp.share.expressionsOf')
+  expect(bridge.journal.at(-1)).toBe('warning cp.share.importSuccess\ncp.share.notHere\ncp.share.expressionsOf')
   await taker.tab('workflow')._importWorkflow()
-  expect(bridge.journal.at(-1)).toContain('\ncp.share.expressionsOf')
+  // One line names both the missing model and the missing item
+  expect(bridge.journal.at(-1)).toBe('warning workflow.share.listImported\ncp.share.notHere\ncp.share.expressionsOf')
   expect(taker.workflows()[0]?.manifest.missing).toMatchObject([{ resourceId: 'lost.png' }])
 })
 
@@ -374,11 +412,13 @@ test('in the models tab, each ticked model is shared with its files, and none is
   if (!stage.success) throw new Error('No folder')
   models._folderStore.setMembers('__global__', stage.folder.id, ['ink', 'mochi'])
   const { Selection } = await vi.importActual<typeof import('./selection-dialog.ts')>('./selection-dialog.ts')
+  let warnedOf: readonly string[] = []
   const sharedAfterTicking = async (...names: string[]) => {
-    choose = rows => {
-      const selection = new Selection(rows)
+    choose = (rows, included) => {
+      const selection = new Selection(rows, included)
       const all = rows.flatMap(row => [row, ...(row.members ?? [])])
       for (const row of all.filter(({ name }) => names.includes(name))) selection.toggle(row)
+      warnedOf = selection.isIncluded('encrypted') ? selection.modelsOf('encrypted').map(({ name }) => name) : []
       return selection.choice()
     }
     bridge.calls = []
@@ -388,8 +428,8 @@ test('in the models tab, each ticked model is shared with its files, and none is
   }
   expect(await sharedAfterTicking()).toBeUndefined()
   expect(bridge.journal.at(-1)).toBe('warning cp.share.noneChosen')
-  expect(await sharedAfterTicking('owl')).toEqual(['owl'])
-  expect(await sharedAfterTicking('Stage')).toEqual(['ink', 'mochi'])
+  expect([await sharedAfterTicking('owl'), warnedOf]).toEqual([['owl'], []])
+  expect([await sharedAfterTicking('Stage'), warnedOf]).toEqual([['ink', 'mochi'], ['ink']])
   expect(await sharedAfterTicking('kohaku', 'ink')).toEqual(['ink', 'kohaku'])
 })
 

@@ -12,7 +12,7 @@ import { kindLabel, shownName, workflowModuleLabel } from '../workflow/editor/st
 import { BundleContents } from './bundle-contents.ts'
 import { whileTransferring } from './busy-overlay.ts'
 import { withFolderMembers } from './folder-members.ts'
-import { modelFilesOf, readModelKindsBriefly } from './model-files.ts'
+import { kindOfCard, type ModelKind, modelFilesOf, readModelKindsBriefly } from './model-files.ts'
 import { onlyForCards } from './only-for-cards.ts'
 import { leftOutTexts, missingText, showExported } from './outcome.ts'
 import { unavailableTabs } from './read-lists.ts'
@@ -36,10 +36,10 @@ export async function exportTab(tab: CPTabBase, tabId: TabId, options: TabShareE
   )
   if (answer.cancelled) return showWarning(i18n.t('cp.share.exportCancelled'))
   if (!answer.success) return showWarning(reasonOf(answer) || i18n.t('cp.share.exportFailed'))
-  const counts = { things: choice.resources.length, count: answer.assetCount }
+  const things = choice.resources.length - (answer.scenesOfWebPages?.length ?? 0)
   const unread = (await unavailableTabs(tab.cp, [tabId])).map(id => workflowModuleLabel(id))
   const problems = [missingText('cp.share.unread', unread), ...leftOutTexts(answer)]
-  showExported(i18n.t('cp.share.exportSuccess', counts), answer, problems)
+  showExported(i18n.t('cp.share.exportSuccess', { things, count: answer.assetCount }), answer, problems)
 }
 
 export interface ChosenResources extends IncludedFiles {
@@ -68,7 +68,7 @@ export function askForResources(
  * Lets the user choose models and folders of models. Null if they cancel. A ticked model is shared with its files, so
  * none is ticked at first.
  */
-export async function askForModels(
+export function askForModels(
   tab: Pick<CPTabBase, 'getWorkflowFolderResources'>,
   resources: readonly TabResource[],
 ): Promise<ChosenResources | null> {
@@ -78,12 +78,16 @@ export async function askForModels(
     .filter(({ id }) => !idsInFolders.includes(id))
     .map((resource): ResourceRow => {
       const members = resources.filter(({ id }) => memberIds.get(resource.id)?.includes(id))
-      const row = rowOf(resource, false)
-      if (members.length === 0) return row
-      return { ...row, icon: ['folder', '📁'], members: members.map(member => rowOf(member, false)) }
+      if (members.length === 0) return modelRow(resource)
+      return { ...rowOf(resource, false), icon: ['folder', '📁'], members: members.map(modelRow) }
     })
-  const choice = await askForRows(rows)
-  return choice && { ...choice, includedModels: choice.resources.map(({ id }) => id) }
+  return askForRows(rows, ['plain', 'encrypted'])
+}
+
+function modelRow(resource: TabResource): ResourceRow {
+  const row = rowOf(resource, false)
+  const { id, type } = resource
+  return type === 'model' ? { ...row, models: [{ id, name: row.name, kind: kindOfCard(resource) }] } : row
 }
 
 interface ResourceRow extends ShareRow {
@@ -98,12 +102,16 @@ function rowOf(resource: TabResource, isTicked: boolean): ResourceRow {
   return { name: shown, note: kindLabel(resource), isTicked, resource }
 }
 
-async function askForRows(rows: readonly ResourceRow[]): Promise<ChosenResources | null> {
+async function askForRows(
+  rows: readonly ResourceRow[],
+  includedKinds: readonly ModelKind[] = [],
+): Promise<ChosenResources | null> {
   const choice = await askWhatToShare({
     title: i18n.t('cp.share.selectExportContent'),
     assetsLabel: i18n.t('cp.share.includeAssets'),
     rows,
     emptyText: i18n.t('cp.share.noResources'),
+    includedKinds,
   })
   if (!choice) return null
   const all = rows.flatMap(row => [row, ...(row.members ?? [])])

@@ -173,7 +173,7 @@ test('a shared control panel arrives unchanged, in an empty panel and beside car
   const shown = await played(giver, show as WorkflowScript)
   await giver.launcher.panel.exportControlPanelShare()
   expect(bridge.journal.at(-1)).toMatch(
-    /^warning Control panel package exported .*\nNot found.*: A lost red hat, song.mp3$/s,
+    /^warning Control panel package exported .*\nNot found.*: A lost red hat, Lost_Property \(left-on-the-train.png\), song.mp3$/s,
   )
   // Paths would reveal the user's Windows name
   expect(JSON.stringify(post.exported.manifest)).not.toContain(giver.vts.folder)

@@ -60,17 +60,18 @@ let giver: Streamer
 let show: WorkflowScript
 
 beforeAll(async () => {
-  giver = await newStreamer({ 'Items/hat.png': 'a hat' })
+  giver = await newStreamer({ 'Items/hat.png': 'a hat', 'Items/rain.webm': 'a film' })
   const chat = put('Items/Chat/chat.html', '<p>Chat</p>')
   const WebItemURL = `${pathToFileURL(chat).href}?token=${secrets.parameterOfFile}`
   for (const frame of ['1.png', '2.png']) put(`Items/Cat/${frame}`, frame)
   put(`Items/Cat/${secrets.noteFile}`, secrets.notes)
   saveScene('Evening', [alerts, hat, { IsWeb: true, ItemName: 'Chat', WebItemURL }])
   saveScene('Alerts', [alerts])
+  saveScene('Picnic', [{ ItemName: 'gone.png', ItemFileName: 'gone.png' }, hat])
   for (const model of readdirSync(path.join(giver.vts.folders.items, '../Live2DModels'))) {
     const pinned = { ...alerts, WebItemURL: `https://example.com/${secrets.pinned}` }
     put(`Live2DModels/${model}/items_pinned_to_model.json`, JSON.stringify({ Items: [pinned, hat] }))
-    put(`Live2DModels/${model}/利用規約.txt`, licence)
+    put(`Live2DModels/${model}/利用規約.pdf`, licence)
   }
   const { tab, addWorkflow, panel } = giver.launcher
   await tab('items')._fetchItems({ force: true })
@@ -150,11 +151,44 @@ test.each(Object.keys(waysOut) as (keyof typeof waysOut)[])(
     const found = Object.entries(unwanted).filter(([, secret]) => files.some(file => file.includes(secret)))
     expect(found).toEqual([])
     expect(files.some(file => file.includes('a hat'))).toBe(true)
-    expect(bridge.journal.at(-1)).toMatch(/without the web page “Alerts”: its address can hold a secret key/)
-    expect(bridge.journal.at(-1)).toMatch(/without what follows “\?” or “#” in the address of “Chat”/)
-    expect(bridge.journal.at(-1)).not.toMatch(/webcompositions|Not found|incomplete/)
+    expect(bridge.journal.at(-1)).toMatch(/without 1 web page, since its address can hold a secret key: Alerts/)
+    expect(bridge.journal.at(-1)).toMatch(/without what follows “\?” or “#” in the page’s address.*: Chat/)
+    expect(bridge.journal.at(-1)).not.toMatch(/webcompositions|incomplete/)
+    // Scenes are shared as such only with the cards. The simulated VTube Studio has one without its only item
+    const notFound = /\nNot found, so not included: Lost_Property \(left-on-the-train.png\), Picnic \(gone.png\)\n/
+    const onlyAlerts = /\nLeft out, since this item scene shows only web pages: Alerts\n/
+    const hasCards = way === 'panel' || way === 'items'
+    expect([notFound, onlyAlerts].map(text => text.test(bridge.journal.at(-1) ?? ''))).toEqual([hasCards, hasCards])
   },
 )
+
+test('an export counts no scene of nothing but alerts, neither as shared nor as part of VTube Studio', async () => {
+  const { tab, workflows } = giver.launcher
+  await exportFile('items', [])
+  const cards = tab('items').listWorkflowResources().length
+  expect(bridge.journal.at(-1)).toContain(` (${cards - 1} entries in all)`)
+  await exportFile('panel', [])
+  const tabs = ['expressions', 'models', 'items', 'postfx', 'backgrounds', 'cameras'] as const
+  const all = tabs.flatMap(id => tab(id).listWorkflowResources()).length + workflows().length
+  expect(bridge.journal.at(-1)).toMatch(new RegExp(`exported with \\d+ assets \\(${all - 1} entries in all\\)\n`))
+})
+
+test('an exported panel brings videos, and says which settings of models it lacks', async () => {
+  const { tab } = switchTo(giver)
+  const other = tab('models')._models.find(({ modelID }) => modelID !== inky)
+  const { cpStateStore } = await import('../../../services/cp-state-store.ts')
+  const isRain = (file: string) => file.includes('rain.webm\na film')
+  expect((await exportFile('panel', [])).filter(isRain)).toHaveLength(1)
+  expect(bridge.journal.at(-1)).not.toContain('Stays on this computer')
+
+  tab('expressions')._folderStore.createFolder(other?.modelID ?? '', 'Moods')
+  const hair = { enabled: true, color: '#ff0000', standardKey: 'hair.all' }
+  cpStateStore.setUi('modelStylesV1', { models: { [inky]: { groups: { 'standard:hair.all': hair } } } })
+  await exportFile('panel', [])
+  expect(bridge.journal.at(-1)).toContain(
+    `\nStays on this computer: Hair & eye color, expression folders of ${other?.modelName}`,
+  )
+})
 
 test.each(['panel', 'list'] as const)(
   'an exported %s has the models that the user has ticked, and names them',
@@ -162,8 +196,10 @@ test.each(['panel', 'list'] as const)(
     const isModel = (file: string) => file.includes('.moc3') && !file.includes('Crown')
     expect((await exportFile(way, [])).filter(isModel)).toEqual([])
     expect(bridge.journal.at(-1)).not.toMatch(/Models included|pinned/)
+    expect(bridge.journal.at(-1)).toMatch(/\nThe expressions belong to the model “Inky”/)
     expect((await exportFile(way, ['plain'])).some(isModel)).toBe(true)
     expect(bridge.journal.at(-1)).toMatch(/\nModels included: .*Inky/)
+    expect(bridge.journal.at(-1)).not.toMatch(/expressions belong/)
     expect(bridge.journal.at(-1)).toMatch(/\nWithout the items pinned to .*Inky.*: Alerts, hat.png/)
   },
 )
@@ -204,6 +240,10 @@ test('a shared item scene plays elsewhere without private web pages, and has the
   expect(await layersShownBy(taker, imported?.steps[0])).toEqual(['hat.png 3', 'Chat 0'])
   expect(await layersShownBy(taker, imported?.steps[1])).toEqual(['hat.png 7', 'Chat 0'])
   expect(existsSync(path.join(taker.vts.folders.itemScenes, 'Alerts.itemscene.json'))).toBe(false)
+  await taker.launcher.tab('items')._fetchItems({ force: true })
+  // The layer whose file is gone costs only itself
+  const picnic = taker.launcher.tab('items')._itemScenes.find(({ name }) => name === 'Picnic')
+  expect(picnic).toMatchObject({ publishable: true, dependencies: [{ itemName: 'hat.png' }] })
 
   const { launcher, vts } = giver
   const scenes = readdirSync(vts.folders.itemScenes)

@@ -117,6 +117,7 @@ async function fillInForm(form: ApplyForm, before: Application | undefined): Pro
     ...spec,
     afterRender(context) {
       spec.afterRender?.(context)
+      form.platformState.attachForm(context)
       if (before) restoreValues(form, context.formData, before)
       const input = context.formData[letterForm.STREAMER_ID_FIELD_NAME]
       if (input) addStreamerIdHelp(form, input)

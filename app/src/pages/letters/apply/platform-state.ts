@@ -1,4 +1,5 @@
 import type { DialogField } from '../../../utils/dialog-fields.ts'
+import type { DialogContext } from '../../../utils/form-dialog.ts'
 import { isDouyinPlatform } from '../platforms.ts'
 import type { DouyinApplyVerifier } from './streamer-id-verifier.ts'
 
@@ -8,6 +9,7 @@ export class DouyinApplyPlatformState {
   #verifier: DouyinApplyVerifier | undefined
   #field: DialogField | undefined
   #help: HTMLElement | undefined
+  #form: Pick<DialogContext, 'redraw'> | undefined
 
   constructor(platform: string) {
     this.platform = platform.trim()
@@ -31,6 +33,11 @@ export class DouyinApplyPlatformState {
     this.sync()
   }
 
+  attachForm(form: Pick<DialogContext, 'redraw'>): void {
+    this.#form = form
+    this.sync()
+  }
+
   /** Selects another platform. False when it is empty or already selected. */
   setPlatform(value: string): boolean {
     const platform = value.trim()
@@ -44,5 +51,6 @@ export class DouyinApplyPlatformState {
   sync(): void {
     if (this.#field) this.#field.required = this.isDouyin
     if (this.#help) this.#help.hidden = !this.isDouyin
+    this.#form?.redraw()
   }
 }

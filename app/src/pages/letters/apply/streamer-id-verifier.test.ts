@@ -36,7 +36,7 @@ async function leaveWith(value: string): Promise<StreamerIdCheckState | undefine
   return shown.at(-1)
 }
 
-test('asks once for each value, some time after the user has left the field', async () => {
+test('a streamer ID is checked once, some time after the user has left the field', async () => {
   verifier.scheduleCheck('1')
   await vi.advanceTimersByTimeAsync(700)
   expect(await leaveWith('1')).toMatchObject({ valid: true, nickname: '小满' })
@@ -45,7 +45,7 @@ test('asks once for each value, some time after the user has left the field', as
   expect(asked).toEqual(['1'])
 })
 
-test('a refusal that is known needs no other question; another value does', async () => {
+test('a refused streamer ID stops the application without another check; a new one is checked', async () => {
   expect(await leaveWith('404')).toMatchObject({ blocking: true })
   expect(await verifier.gateSubmit('404', {}, false)).toMatchObject({ allowed: false, message: '没有找到这个抖音号' })
   expect(await verifier.gateSubmit('1', {}, false)).toMatchObject({ allowed: true })
@@ -56,13 +56,13 @@ test.each([
   ['no answer', undefined],
   ['a failure', new Error('offline')],
   ['an answer that says nothing', { valid: 'true' }],
-])('%s never stands in the way', async (_case, answer) => {
+])('a check of the streamer ID that brings %s doesn’t stop the application', async (_case, answer) => {
   answers = { 1: answer }
   const gate = await verifier.gateSubmit('1', {}, false)
   expect(gate).toMatchObject({ allowed: true, code: 'PROVIDER_ERROR', message: /人工复核/ })
 })
 
-test('nothing is asked, and nothing refused, where there is nothing to check', async () => {
+test('streamer IDs that are empty, unchanged or of another platform are accepted without a check', async () => {
   expect(await verifier.gateSubmit('404', {}, true)).toMatchObject({ allowed: true, code: 'LEGACY_UNCHANGED' })
   expect(await verifier.gateSubmit('', {}, false)).toMatchObject({ allowed: true })
   platform = 'TT语音'
@@ -71,7 +71,7 @@ test('nothing is asked, and nothing refused, where there is nothing to check', a
   expect(asked).toEqual([])
 })
 
-test('an answer that comes too late is dropped', async () => {
+test('the result for an earlier streamer ID is ignored', async () => {
   const late = Promise.withResolvers<unknown>()
   answers = { 404: late.promise, 1: valid }
   const first = verifier.verifyNow('404')
@@ -87,7 +87,7 @@ test('an answer that comes too late is dropped', async () => {
   expect([await second, shown.at(-1)?.idle]).toEqual([null, true])
 })
 
-test('no check follows the end of the form', async () => {
+test('closing the form cancels a check of the streamer ID', async () => {
   verifier.scheduleCheck('1')
   verifier.dispose()
   await leaveWith('1')

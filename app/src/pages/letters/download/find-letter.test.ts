@@ -50,13 +50,13 @@ beforeEach(() => {
 
 const told = () => bridge.journal.filter(line => line.includes(' '))
 
-test('the only letter that is ready is taken, and as many pictures are told as were saved', async () => {
+test('downloading takes the only letter that is ready, and says how many pictures were saved', async () => {
   choice.made = 'auto'
   expect(await showDownloadAuthDialog()).toMatchObject({ characterName: '糯米兔', orderId: 'B2', fillMode: 'auto' })
   expect(told()).toEqual(['success 授权书已下载到电脑，共 2 张图片', 'file /letter'])
 })
 
-test('by hand: the folder, and three seconds later the guide', async () => {
+test('a user who files by hand gets the folder, and three seconds later the guide', async () => {
   choice.made = 'manual'
   await showDownloadAuthDialog()
   expect(told()).toEqual([expect.stringMatching(/文件夹已打开.*填报教程将在 3 秒后打开$/s)])
@@ -69,7 +69,7 @@ test.each([
   ['抖音', ['success 授权书已下载到电脑，共 2 张图片', 'file /letter']],
   ['TT语音', [expect.stringMatching(/文件夹已打开.*填报教程将在 3 秒后打开$/s)]],
   ['B站', ['success 授权书已下载到电脑，共 2 张图片']],
-])('a letter for %s is filed there, or not at all', async (platform, expected) => {
+])('the assistant files a letter for %s on that platform or not at all', async (platform, expected) => {
   choice.made = 'auto'
   const records = [
     { characterenum: '琥珀狐', platform: '抖音' },
@@ -80,7 +80,7 @@ test.each([
   expect(told()).toEqual(expected)
 })
 
-test('by hand in a build without a guide: none is promised', async () => {
+test('a user who files by hand is promised no guide in a build without one', async () => {
   choice.made = 'manual'
   build.hasGuide = false
   await showDownloadAuthDialog()
@@ -88,7 +88,7 @@ test('by hand in a build without a guide: none is promised', async () => {
   expect([told(), bridge.journal.at(-1)]).toEqual([[expect.not.stringContaining('教程')], told()[0]])
 })
 
-test('of several the user picks one', async () => {
+test('the user picks one of several letters that are ready', async () => {
   bridge.answers.checkAuthDownloadStatus = ready
   vi.mocked(dialogManager.show).mockResolvedValue({ record: '1' })
   expect(await showDownloadAuthDialog()).toMatchObject({ orderId: 'B2' })
@@ -118,7 +118,7 @@ test.each<[string, object, string]>([
     'warning 这个订单还没有可下载的授权书。',
   ],
   ['the disk is full', { saveAuthImages: { success: false, error: 'ENOSPC' } }, 'warning 保存失败: ENOSPC'],
-])('when %s the user is told', async (_case, change, text) => {
+])('a download of a letter explains the reason when %s', async (_case, change, text) => {
   Object.assign(bridge.answers, change)
   expect(await showDownloadAuthDialog()).toBeUndefined()
   expect(told()).toEqual([expect.stringContaining(text)])

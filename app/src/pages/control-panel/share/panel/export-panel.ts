@@ -16,12 +16,13 @@ import { audioAssetsOf, withoutMusicPaths } from '../bundle-assets.ts'
 import { BundleContents } from '../bundle-contents.ts'
 import { whileTransferring } from '../busy-overlay.ts'
 import { readModelKindsBriefly } from '../model-files.ts'
-import { showExported } from '../outcome.ts'
+import { missingText, showExported } from '../outcome.ts'
 import { readListsOf } from '../read-lists.ts'
 import { sharedFolders } from '../tab-export.ts'
 import { exportableWorkflows, neededResources, targetsOf } from '../workflows/exportable-workflows.ts'
 import { missingTexts } from '../workflows/missing-texts.ts'
 import { askForDomains, type ChosenDomains } from './domains.ts'
+import { modelSettingsNotExported } from './not-exported.ts'
 
 /** Exports everything that the user has set up in the control panel into one file. */
 export async function exportPanel(panel: Panel): Promise<void> {
@@ -42,12 +43,16 @@ export async function exportPanel(panel: Panel): Promise<void> {
     })
     if (answer.cancelled) return
     if (!answer.success) return showWarning(reasonOf(answer) || i18n.t('cp.share.exportFailed'))
-    const { assetCount: count, skippedCount } = answer
-    const skipped = skippedCount - (answer.missing?.length ?? 0) - (answer.unreadable?.length ?? 0)
+    const { assetCount: count, builtinCount: skipped = 0, scenesOfWebPages = [] } = answer
     const key = skipped > 0 ? 'cp.controlShare.exportSkipped' : 'cp.controlShare.exportSuccess'
     const scripts = tabIds.includes('workflow') ? (panel.getTab('workflow')?.store.listScripts() ?? []) : []
     const host = { cp: panel, catalog: new CachingCatalog(panel) }
-    showExported(i18n.t(key, { count, skipped }), answer, await missingTexts(host, scripts, answer, tabIds))
+    const cards = tabIds.flatMap(tabId => panel.getTab(tabId)?.listWorkflowResources() ?? [])
+    const things = cards.length + scripts.length - scenesOfWebPages.length
+    showExported(i18n.t(key, { count, skipped, things }), answer, [
+      ...(await missingTexts(host, scripts, answer, tabIds)),
+      missingText('cp.share.notExported', tabIds.includes('models') ? modelSettingsNotExported(panel) : []),
+    ])
   } catch (error) {
     console.error('[CP] 导出整个中控台失败:', error)
     showWarning(i18n.t('cp.share.exportError', { reason: errorText(error) }))
@@ -64,7 +69,8 @@ async function panelBundle(panel: Panel, choice: ChosenDomains, tabIds: readonly
     const tab = panel.getTab(tabId)
     if (!tab) continue
     const resources = tab.listWorkflowResources()
-    for (const resource of tab._expandShareResources(resources)) contents.addWithFile(tabId, resource)
+    const videos = tabId === 'items' ? (panel.getTab('items')?.listVideos() ?? []) : []
+    for (const resource of [...tab._expandShareResources(resources), ...videos]) contents.addWithFile(tabId, resource)
     tabs[tabId] = tabRecord(tabId, tab, resources)
   }
   if (tabIds.includes('workflow') && workflowTab) {

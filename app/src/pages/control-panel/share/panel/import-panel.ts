@@ -12,9 +12,8 @@ import { maybeLaunchImportedEncryptedModels } from '../encrypted-models.ts'
 import { notesOn } from '../import-notes.ts'
 import { type ImportedNames, type NamesByTab, withImportedNames } from '../imported-names.ts'
 import { importBundleFile } from '../open-bundle.ts'
-import { missingText, showOutcome } from '../outcome.ts'
+import { showOutcome } from '../outcome.ts'
 import { readListsOf } from '../read-lists.ts'
-import { missingNames } from '../workflows/annotate.ts'
 import { applyImportedWorkflowResourceConfigs } from '../workflows/config-routing.ts'
 import { addWorkflowList } from '../workflows/import-bundle.ts'
 
@@ -36,11 +35,7 @@ async function applyBundle(panel: Panel, bundle: ImportedBundle): Promise<void> 
     const count = added.length
     const { importedCount: imported, skippedCount: skipped } = bundle
     const key = count > 0 ? 'cp.controlShare.importedWithWorkflows' : 'cp.controlShare.importSuccess'
-    showOutcome(
-      i18n.t(key, { imported, skipped, count }),
-      missingText('cp.share.notHere', missingNames(added)),
-      ...notesOn(panel, bundle),
-    )
+    showOutcome(i18n.t(key, { imported, skipped, count }), ...notesOn(panel, bundle, added))
   } catch (error) {
     console.error('[CP] import of the whole panel:', error)
     showWarning(i18n.t('cp.share.importFailed'))

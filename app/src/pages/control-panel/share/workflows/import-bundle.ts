@@ -9,8 +9,7 @@ import { whileBusy } from '../busy-overlay.ts'
 import { notesOn } from '../import-notes.ts'
 import { chooseJsonFile, manifestIn } from '../json-file.ts'
 import { importBundleFile, withoutFiles } from '../open-bundle.ts'
-import { missingText, showOutcome } from '../outcome.ts'
-import { missingNames } from './annotate.ts'
+import { showOutcome } from '../outcome.ts'
 import { importScriptObject } from './import-script.ts'
 import { mergeImportedWorkflowLayout } from './merge-layout.ts'
 import { type PrepareOptions, prepareWorkflows, workflowListIn } from './prepare-workflows.ts'
@@ -43,7 +42,7 @@ export async function importBundle(host: ShareHost, bundle: ImportedBundle): Pro
   const script = await importScriptObject(host, manifest.script ?? manifest.workflow, options)
   if (!script) return showWarning(i18n.t('cp.share.importFailed'))
   const done = i18n.t('workflow.share.imported', { name: script.name, imported, existing })
-  showOutcome(done, missingText('cp.share.notHere', missingNames([script])), ...notesOn(host.cp, bundle))
+  showOutcome(done, ...notesOn(host.cp, bundle, [script]))
 }
 
 export async function importWorkflowListBundle(host: ShareHost, bundle: ImportedBundle): Promise<void> {
@@ -56,7 +55,7 @@ export async function importWorkflowListBundle(host: ShareHost, bundle: Imported
   // The list is empty, or all of its workflows are damaged
   if (added.length === 0) return showWarning(i18n.t('workflow.share.empty'))
   const done = i18n.t('workflow.share.listImported', { count: added.length, imported, existing })
-  showOutcome(done, missingText('cp.share.notHere', missingNames(added)), ...notesOn(host.cp, bundle))
+  showOutcome(done, ...notesOn(host.cp, bundle, added))
 }
 
 /** Adds the workflows of a bundle and returns them. Adds none before all of them are prepared. */

@@ -1,4 +1,4 @@
-import { filledText, isRecord, textOf, type UnknownRecord } from '../../../../../../shared/records.ts'
+import { filledText, isRecord, textOf, type UnknownRecord, valuesIn } from '../../../../../../shared/records.ts'
 import { ItemSceneConfigProtocol } from '../../items/scenes/scene-config.ts'
 import type { Panel } from '../../panel.ts'
 import type { TabResource } from '../../resource.ts'
@@ -39,8 +39,10 @@ type SceneHolder = Partial<Pick<WorkflowStep, 'type' | 'params' | 'meta'>>
  * stranger.
  */
 export function sceneFilesOf(step: SceneHolder): readonly string[] {
-  const bindings = isItemSceneStep(step) ? ItemSceneConfigProtocol.fromStep(step)?.bindings : undefined
-  const files = (bindings ?? []).filter(isRecord).map(fileOf)
+  if (!isItemSceneStep(step)) return []
+  // A scene that lacks files can't be shown, so it has no configuration. But its other files can still be shared
+  const bindings = ItemSceneConfigProtocol.fromStep(step)?.bindings ?? valuesIn(step.params?.itemSceneBindings)
+  const files = bindings.filter(isRecord).map(fileOf)
   return files.filter(file => file !== '' && !file.split(/[\\/]/).includes('..'))
 }
 
