@@ -5,7 +5,7 @@ import { isImageOrVideo, isSound } from '../../shared/media-files.ts'
  * Windows runs some of these at a double click, or reads them as soon as the folder is opened.
  */
 
-/** True for files that a Live2D model, a Live2D item or an animation can use, and for texts such as the model's licence. */
+/** True for files that a Live2D model, a Live2D item or an animation can use, and for documents such as a licence. */
 export function isModelOrItemFile(file: string): boolean {
   return isShownFile(file) || /\.(txt|md|pdf|rtf)$/i.test(file)
 }

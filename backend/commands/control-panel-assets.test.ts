@@ -328,9 +328,11 @@ describe('import', () => {
         [`${name}/fox.model3.json`]: '{}',
         [`${name}/fox.vtube.json`]: JSON.stringify({ ModelID: inky }),
         [`${name}/version.txt`]: version,
+        [`${name}/licence.pdf`]: 'Do not sell',
       })
     const first = await importFrom('models', { path: model('Fox', '1'), overwrite: true, rename_on_conflict: false })
     expect(first).toMatchObject({ success: true, results: [{ fileName: 'Fox' }] })
+    expect(existsSync(inFolder('models', 'Fox', 'licence.pdf'))).toBe(true)
     const { ModelID } = JSON.parse(readFileSync(inFolder('models', 'Fox', 'fox.vtube.json'), 'utf8'))
     expect(ModelID).toMatch(/^(?!f0c5a11e)[0-9a-f]{32}$/)
 

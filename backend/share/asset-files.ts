@@ -10,14 +10,16 @@ import type { AssetToShare } from './asset-source.ts'
 
 /**
  * Returns the asset's files relative to its folder, or one empty path if the asset is a single file. Leaves out what
- * VTube Studio doesn't show, such as notes that the user keeps beside an item's images. Only models keep their texts,
- * since a model's licence must stay with it.
+ * VTube Studio doesn't show, such as notes that the user keeps beside an item's images. Only models keep their licence,
+ * which must stay with them.
  */
 export async function filesOf({ path: source, isFolder }: AssetToShare): Promise<readonly string[]> {
   if (!isFolder) return ['']
   const files = await filesBelow(source)
   const has = (extension: string) => files.some(file => file.endsWith(extension))
-  if (has('.vtube.json')) return files.filter(file => isModelOrItemFile(file) && !listsPinnedItems(file))
+  if (has('.vtube.json')) {
+    return files.filter(file => isModelOrItemFile(file) && !listsPinnedItems(file) && !isPrivateDocument(file))
+  }
   return files.filter(has('.model3.json') ? isShownFile : isFrame)
 }
 
@@ -27,6 +29,14 @@ export async function filesOf({ path: source, isFolder }: AssetToShare): Promise
  */
 function listsPinnedItems(file: string): boolean {
   return /(^|\/)items_pinned_to_model[^/]*$/i.test(file)
+}
+
+/** True for documents that aren't called like a licence, since an invoice can lie beside a model as well. */
+function isPrivateDocument(file: string): boolean {
+  const isLicence = /licen[cs]e|terms|eula|read.?me|規約|許諾|ライセンス|お読み|许可|条款|须知/i.test(
+    path.basename(file),
+  )
+  return /\.(md|pdf|rtf)$/i.test(file) && !isLicence
 }
 
 /** An item that stays here when its model is shared. */

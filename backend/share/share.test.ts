@@ -84,7 +84,8 @@ test('a bundle brings every kind of asset, and a second import changes nothing',
   newFile(giver, owl, 'VTube Studio_Data/StreamingAssets/Live2DModels/Owl/owl.vtube.json')
   const pinned = 'VTube Studio_Data/StreamingAssets/Live2DModels/Owl/items_pinned_to_model.json'
   newFile(giver, JSON.stringify({ Items: [{ ItemFileName: 'hat.png' }] }), pinned)
-  newFile(giver, 'Do not sell', 'VTube Studio_Data/StreamingAssets/Live2DModels/Owl/LICENSE.txt')
+  const documents = ['LICENSE.txt', 'Terms of use.rtf', 'invoice.pdf', '利用規約.pdf']
+  for (const name of documents) newFile(giver, name, 'VTube Studio_Data/StreamingAssets/Live2DModels/Owl', name)
   newFile(giver, 'wings', 'VTube Studio_Data/StreamingAssets/Items/Wings/wings.model3.json')
   const music = newFile(giver, 'la la la', 'Music/theme.mp3')
   const assets = [
@@ -117,7 +118,8 @@ test('a bundle brings every kind of asset, and a second import changes nothing',
   expect(readFileSync(items(taker, 'Wings/wings.model3.json'), 'utf8')).toBe('wings')
   const model = readFileSync(path.join(places['7'.repeat(32)] ?? '', 'owl.vtube.json'), 'utf8')
   expect(JSON.parse(model).Hotkeys).toEqual([smile])
-  expect(readFileSync(path.join(places['7'.repeat(32)] ?? '', 'LICENSE.txt'), 'utf8')).toBe('Do not sell')
+  const arrived = documents.filter(name => existsSync(path.join(places['7'.repeat(32)] ?? '', name)))
+  expect(arrived).toEqual(['LICENSE.txt', 'Terms of use.rtf', '利用規約.pdf'])
   // It names the sender's items, and the receiver can have others of the same names
   expect(existsSync(path.join(places['7'.repeat(32)] ?? '', 'items_pinned_to_model.json'))).toBe(false)
   expect(readFileSync(places.clip1 ?? '', 'utf8')).toBe('la la la')

@@ -81,7 +81,7 @@ test('the creator is warned when a package lacks a file, and its version is stor
 
 test('publishing warns of deleted files and of music without a file', async () => {
   const { said } = await publish(creator, done, {}, { targetId: 'gone.png', audios: [{ name: 'song.mp3', path: '' }] })
-  expect(said).toBe('warning publish.incomplete\ngone.png, song.mp3: publish.assetGone')
+  expect(said).toBe('warning publish.incomplete\ngone.png、song.mp3: publish.assetGone')
 })
 
 test.each([

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
@@ -152,11 +152,11 @@ test.each(Object.keys(waysOut) as (keyof typeof waysOut)[])(
     expect(found).toEqual([])
     expect(files.some(file => file.includes('a hat'))).toBe(true)
     expect(bridge.journal.at(-1)).toMatch(/without 1 web page, since its address can hold a secret key: Alerts/)
-    expect(bridge.journal.at(-1)).toMatch(/without what follows “\?” or “#” in the page’s address.*: Chat/)
+    expect(bridge.journal.at(-1)).toMatch(/without what follows “\?” or “#” in web addresses.*: Chat/)
     expect(bridge.journal.at(-1)).not.toMatch(/webcompositions|incomplete/)
     // Scenes are shared as such only with the cards. The simulated VTube Studio has one without its only item
     const notFound = /\nNot found, so not included: Lost_Property \(left-on-the-train.png\), Picnic \(gone.png\)\n/
-    const onlyAlerts = /\nLeft out, since this item scene shows only web pages: Alerts\n/
+    const onlyAlerts = /\nLeft out 1 item scene with nothing but web pages: Alerts\n/
     const hasCards = way === 'panel' || way === 'items'
     expect([notFound, onlyAlerts].map(text => text.test(bridge.journal.at(-1) ?? ''))).toEqual([hasCards, hasCards])
   },
@@ -259,6 +259,25 @@ test('a shared item scene plays elsewhere without private web pages, and has the
     `Chat 0?token=${secrets.parameterOfFile}`,
   ])
 }, 60_000)
+
+test('when the item scene of a shared workflow has lost a file, both users are told', async () => {
+  const { tab, addWorkflow } = switchTo(giver)
+  const { catalog, store } = tab('workflow')
+  const kite = put('Items/kite.png', 'a kite')
+  saveScene('Party', [{ ItemName: 'kite.png', ItemFileName: 'kite.png' }, hat])
+  await tab('items')._fetchItems({ force: true })
+  const scene = catalog.resolveResource('items', 'Party', 'itemScene')
+  const { workflowCreateStepFromResource } = await import('../workflow/step-factory.ts')
+  const step = scene && workflowCreateStepFromResource(scene, 'items', catalog)
+  store.setActiveScriptId(addWorkflow({ name: 'Party', steps: [step] })?.id ?? '')
+  rmSync(kite)
+  utimesSync(path.join(giver.vts.folders.itemScenes, 'Party.itemscene.json'), 1, 1)
+  await exportFile('workflow', [])
+  expect(bridge.journal.at(-1)).toMatch(/\nNot found, so not included: kite.png$/)
+  const taker = await newStreamer()
+  await taker.launcher.tab('workflow')._importWorkflow()
+  expect(bridge.journal.at(-1)).toMatch(/\nMissing on this computer: Party$/)
+})
 
 /** Plays a step with an item scene. Returns the name, order and address parameters of each layer in VTube Studio. */
 async function layersShownBy(streamer: Streamer, step: WorkflowStep | undefined): Promise<readonly string[]> {

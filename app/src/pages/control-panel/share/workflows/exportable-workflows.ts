@@ -1,8 +1,9 @@
+import { ItemSceneConfigProtocol } from '../../items/scenes/scene-config.ts'
 import type { Panel } from '../../panel.ts'
 import type { TabResource } from '../../resource.ts'
 import { CachingCatalog, type WorkflowCatalog } from '../../workflow/catalog.ts'
-import { refreshSourceBackedItemSceneSteps } from '../../workflow/run/item-scene-steps.ts'
-import type { WorkflowScript } from '../../workflow/workflow-records.ts'
+import { isItemSceneStep, refreshSourceBackedItemSceneSteps } from '../../workflow/run/item-scene-steps.ts'
+import type { WorkflowScript, WorkflowStep } from '../../workflow/workflow-records.ts'
 import { modelFilesOf, type SharedModel } from '../model-files.ts'
 import { withoutFolderSteps } from './folder-steps.ts'
 import { sceneItems, withPortableScene } from './scene-files.ts'
@@ -20,10 +21,17 @@ export async function exportableWorkflows(
 ): Promise<readonly WorkflowScript[]> {
   const exportable: WorkflowScript[] = []
   for (const given of scripts) {
-    const script = withoutFolderSteps(await refreshSourceBackedItemSceneSteps(given, host.cp), catalog)
+    const current = await refreshSourceBackedItemSceneSteps(given, host.cp)
+    // A scene that has lost a file can't be described any more: share it as it was, so that the file is named as missing
+    const steps = current.steps.map((step, index) => (isUnknownScene(step) ? (given.steps[index] ?? step) : step))
+    const script = withoutFolderSteps({ ...current, steps }, catalog)
     exportable.push(withoutOrigin({ ...script, steps: script.steps.map(withPortableScene) }))
   }
   return exportable
+}
+
+function isUnknownScene(step: WorkflowStep): boolean {
+  return isItemSceneStep(step) && ItemSceneConfigProtocol.fromStep(step) === null
 }
 
 /** Removes the record of an earlier import. It also names targets of steps that the user has deleted. */
