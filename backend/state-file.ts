@@ -41,7 +41,7 @@ export async function changeStateFile(name: string, change: (stored: unknown) =>
     // Delete the copy first: it would restore a missing file
     if (content === null) for (const obsolete of [copyOf(file), file]) await rm(obsolete, { force: true })
     if (content === null || content === text) return { content: null, result: undefined }
-    // The file is written already, so that a virus scanner holds both at the same time
+    // Write the copy last: a virus scanner then checks both new files at the same time
     return { content, result: undefined, beforehand: () => replaceFile(copyOf(file), content) }
   })
 }

@@ -170,8 +170,8 @@ async function untilAllowed<Found>(access: () => Promise<Found>): Promise<Found>
 }
 
 /**
- * True while a refusal may still pass. A path that was refused for the whole time isn't waited for again soon, so that a
- * file without permissions doesn't slow down every listing.
+ * True if another attempt may succeed. Once a path was refused for a whole second, it gets no second attempt for 10 s,
+ * so that a file without permissions doesn't slow down every listing.
  */
 function mayRetry(error: unknown, startedAt: number): boolean {
   if (!isRefusal(error)) return false
@@ -183,7 +183,7 @@ function mayRetry(error: unknown, startedAt: number): boolean {
   if (refusedPath) refusedUntil.set(refusedPath, now + refusalCacheMs)
   return false
 }
-/** Until when a path counts as refused without another wait. */
+/** Times until which a refused path gets no second attempt, by path. */
 const refusedUntil = new Map<string, number>()
 const refusalCacheMs = 10_000
 

@@ -26,8 +26,8 @@ export function removeStartupEntry(name: string): void {
 }
 
 /**
- * True when the user has switched off an entry in the Task Manager or in Windows' settings. Windows keeps the mark of a
- * deleted entry, such as the registry value of an earlier launcher: it says nothing about the other one.
+ * True when the user has switched off an entry in the Task Manager or in Windows' settings. An entry is a shortcut, or
+ * a registry value of an earlier launcher. Windows keeps the switch of a deleted entry, so that switch is ignored.
  */
 export function isStartupEntryOff(name: string): boolean {
   const [ofShortcut, ofValue] = approvalsOf(name)

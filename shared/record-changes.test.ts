@@ -45,13 +45,13 @@ test.each<[string, unknown, unknown, readonly Change[]]>([
   expect(changesBetween(before, after)).toEqual(changes)
 })
 
-test('there may be more changes than a call takes arguments', () => {
+test('a record can have 200,000 changes', () => {
   const members = Object.fromEntries(Array.from({ length: 200_000 }, (_, index) => [`step ${index}`, index]))
   expect(changesBetween({ all: {} }, { all: members })).toHaveLength(200_000)
   expect(changesBetween([{ id: 'a', all: {} }], [{ id: 'a', all: members }])).toHaveLength(200_000)
 })
 
-test('an entry of which most is new comes as a whole', () => {
+test('an entry that is mostly new is sent as a whole', () => {
   const older = { id: 'a', type: 'item', refId: 'hat' }
   const newer = { id: 'a', type: 'item', targetId: 'hat', resourceId: 'hat', delay: 0, meta: {} }
   expect(changesBetween([older], [newer])).toEqual([{ path: ['a'], value: newer }])
@@ -62,7 +62,7 @@ test('an entry of which most is new comes as a whole', () => {
   expect(withChanges({ clips: [{ ...older, url }] }, inside('clips', changes))).toEqual({ clips: [{ ...newer, url }] })
 })
 
-test('a change inside something that is not there has no effect, and a beginning replaces nothing', () => {
+test('a change inside a missing member has no effect, and an initial value replaces nothing', () => {
   const record = { kept: { a: 1 } }
   expect(withChanges(record, [{ path: ['gone', 'a'], value: 2 }])).toEqual(record)
   expect(

@@ -35,6 +35,6 @@ const texts = {
     en: 'The settings file cannot be written, and your last changes are lost when the launcher closes. Close programs that use it, or check the permissions of its folder, then try again.',
     ja: '設定ファイルに書き込めないため、このままランチャーを閉じると最後の変更が失われます。ファイルを使用中のプログラムを閉じるか、フォルダーのアクセス権を確認して、もう一度お試しください。',
   },
-  /** The first button is also what closing the box means. */
+  /** Closing the box counts as a click on the first button. */
   buttons: { zh: ['放弃更改', '重试'], en: ['Discard changes', 'Try again'], ja: ['変更を破棄', '再試行'] },
 }

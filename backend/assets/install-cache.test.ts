@@ -9,7 +9,7 @@ import { unlessInstalled } from './install-cache.ts'
 afterAll(useOwnApplicationData())
 const cacheFile = path.join(backendStateFolder(), 'installed-assets.json')
 
-test('what is in its place is not installed again, also after its memory was damaged', async () => {
+test('an installed asset is not installed again, also after the cache was damaged', async () => {
   const folder = backendStateFolder()
   const source = path.join(folder, 'mug.png')
   const target = path.join(folder, 'installed mug.png')
@@ -30,7 +30,7 @@ test('what is in its place is not installed again, also after its memory was dam
   expect(install).toHaveBeenCalledTimes(2)
 })
 
-test('what is noted down as installed is on the disk by then', async () => {
+test('an asset is on disk before the cache records it as installed', async () => {
   const folder = backendStateFolder()
   const [source, target] = ['hat.png', 'installed hat.png'].map(name => path.join(folder, name)) as [string, string]
   writeFileSync(source, 'hat')
@@ -50,7 +50,7 @@ test('what is noted down as installed is on the disk by then', async () => {
   expect([noted, isNoted()]).toEqual([[false, false], true])
 })
 
-test('a memory that cannot be written costs time and nothing else', async () => {
+test('assets are installed although the cache cannot be written', async () => {
   rmSync(cacheFile, { force: true })
   mkdirSync(cacheFile)
   expect(await unlessInstalled(path.join(backendStateFolder(), 'mug.png'), {}, async () => [])).toEqual([])

@@ -87,7 +87,7 @@ test('another folder leads to another VTube Studio, and colours go along', async
   await other.stop()
 })
 
-test('a model that comes or goes is told unasked, and so is the end of VTube Studio', async () => {
+test('the live bridge reports without being asked that the model has changed or VTube Studio was closed', async () => {
   const told = () => messages.flatMap(message => (message.type === 'vts' ? message.isConnected : []))
   const before = told().length
   await vts.user.loadModel(null)
@@ -98,14 +98,14 @@ test('a model that comes or goes is told unasked, and so is the end of VTube Stu
   await expect.poll(() => told().at(-1)).toBe(true)
 })
 
-test('an item that comes is told unasked', async () => {
+test('the live bridge reports a loaded item without being asked', async () => {
   const told = () => messages.filter(({ type }) => type === 'items')
   const before = told().length
   send(39, 'call', { action: 'load_item', item_file_name: 'mug.png' })
   await expect.poll(() => told().length).toBeGreaterThan(before)
 })
 
-test('it ends soon after its input closes, also while VTube Studio is silent', async () => {
+test('the live bridge ends soon after its input closes, also while VTube Studio is silent', async () => {
   await vts.beSilent(10_000)
   send(40, 'call', { action: 'get_current_model' })
   const started = performance.now()

@@ -248,7 +248,7 @@ test('a model whose changes cannot be saved now does not keep those of the other
   expect(await run('stop')).toMatchObject({ cacheCommit: { saved: ['Mochi'] } })
 })
 
-test('a configuration that is missing for a moment is not deleted by the user', async () => {
+test('a model’s configuration that is missing for a moment does not count as deleted', async () => {
   await run('prepare-encrypted-runtime')
   writeFileSync(noteOf('Yuzu'), 'mine')
   const configuration = realpathSync(path.join(path.dirname(noteOf('Yuzu')), 'Yuzu.vtube.json'))
@@ -262,7 +262,7 @@ test('a configuration that is missing for a moment is not deleted by the user', 
   expect(existsSync(path.join(path.dirname(noteOf('Yuzu')), 'Yuzu.vtube.json'))).toBe(true)
 })
 
-test('what could not be saved is saved by the next stop', async () => {
+test('changes that a stop of the runtime could not save are saved by the next stop', async () => {
   await run('prepare-encrypted-runtime')
   writeFileSync(noteOf('Yuzu'), 'mine')
   const cache = path.join(state, 'encrypted_cache')
@@ -307,7 +307,7 @@ test('a model file on a bad sector does not keep the others away', async () => {
   rmSync(bad)
 })
 
-test('a folder that cannot be read is no empty one', async () => {
+test('a folder that cannot be read does not count as empty', async () => {
   const cases: readonly (readonly [folder: string, command: CommandName])[] = [
     [path.join(state, 'encrypted_cache'), 'reset'],
     [path.join(state, 'recovery_backups'), 'restore-previous'],

@@ -4,7 +4,7 @@ import type { Command } from '../command.ts'
 import { isAbandoned } from '../runtime/abandoned-runtime.ts'
 import {
   type Autostart,
-  belongsTo,
+  belongsToInstallation,
   readAutostart,
   registerAutostart,
   unregisterAutostart,
@@ -71,10 +71,11 @@ export const runtimeUnregisterAutostart: Command = ({ args, log }) =>
   resultOf(async () => {
     const owner = args.text('owner_root')
     const registered = await readAutostart()
-    if (!registered || (await belongsTo(registered.program, owner))) await unregisterAutostart()
+    if (!registered || (await belongsToInstallation(registered.program, owner))) await unregisterAutostart()
     if (owner !== '') await unregisterEarlierAutostarts(owner)
     const runtime = await findRuntime(args.driveLetter, args.vtsFolder)
-    if (!args.flag('stop_runtime') || !runtime || !(await belongsTo(runtime.program, owner))) return { success: true }
+    if (!args.flag('stop_runtime') || !runtime || !(await belongsToInstallation(runtime.program, owner)))
+      return { success: true }
     const isOnAir = (await runningProgram(installationAt(runtime.vtsFolder))) !== null
     if (owner !== '' || !isOnAir) {
       const { vtsFolder, letter } = runtime

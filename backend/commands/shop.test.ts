@@ -139,7 +139,7 @@ test('an order whose number comes as a number is known by it', async () => {
   expect(await check(payment)).toMatchObject({ result: { order_id: '4711' } })
 })
 
-test('paid, but the shop gives no credential: the purchase is there all the same', async () => {
+test('a paid model counts as bought although the shop gives no credential', async () => {
   const payment = await order('236', 'other')
   place.services.shop.pay(payment.order_id)
   place.services.shop.givesCredentials = false
@@ -245,15 +245,15 @@ test('a model on a cloud disk comes as a link', async () => {
 test.each([
   ['nothing bought', '190', 'NOT_PURCHASED'],
   ['no such product', '1', 'PRODUCT_UNKNOWN'],
-])('%s, nothing downloaded', async (_case, product, code) => {
+])('the shop refuses the download of a model: %s', async (_case, product, code) => {
   expect(await download(product, '99999')).toMatchObject({ success: false, code })
 })
 
-test('what only one buyer gets is sold once', async () => {
+test('a unique model is sold only once', async () => {
   expect(await tryOrder('218', 'other')).toMatchObject({ success: false, error: '该商品已售出' })
 })
 
-test('failures of reading commands still have their lists', async () => {
+test('failed shop commands answer with the members that the page reads', async () => {
   place.services.faults.add('shop/purchases', { kind: 'broken', status: 500 })
   expect(await place.run('shop-purchases')).toMatchObject({ success: false, purchases: [] })
   place.services.faults.add('shop/payment', { kind: 'broken', status: 500 })
@@ -281,7 +281,7 @@ test('without VTube Studio nothing is downloaded, and its folder is not created 
   rmSync(moved, { recursive: true })
 })
 
-test('nor is the folder when it is moved during a download', async () => {
+test('a download does not create the folder of VTube Studio again when the user has moved it', async () => {
   const bought = await buy('212')
   place.services.faults.add('files', { kind: 'cut', percent: 50 }, 2)
   const downloading = download('212', bought)

@@ -56,7 +56,7 @@ test('lists encrypted, plain and damaged models', () => {
   })
 })
 
-test('gives each product name to one model only', () => {
+test('two models never have the same product name', () => {
   const file = path.join(vts, 'Mochi (1).dat')
   writeFileSync(file, readFileSync(path.join(vts, 'Mochi.dat')))
   const named = scanModels(vts).filter(({ model_name }) => model_name === 'Mochi')
@@ -64,7 +64,7 @@ test('gives each product name to one model only', () => {
   rmSync(file)
 })
 
-test('sorts as the user counts', () => {
+test('models are sorted with 2 before 10', () => {
   for (const name of ['Outfit 10', 'outfit 2', 'Outfit 1']) {
     mkdirSync(path.join(models, name))
     writeFileSync(path.join(models, name, `${name}.model3.json`), '{}')
@@ -74,7 +74,7 @@ test('sorts as the user counts', () => {
   for (const name of ['Outfit 10', 'outfit 2', 'Outfit 1']) rmSync(path.join(models, name), { recursive: true })
 })
 
-test('reads again only what has changed', async () => {
+test('a scan reads only changed models again', async () => {
   // The scan trusts stamps only when the last file is some seconds old
   vi.useFakeTimers({ now: Date.now() + 60_000, toFake: ['Date'] })
   const file = path.join(models, 'rig_test_04', 'rig_test_04.vtube.json')
@@ -90,7 +90,7 @@ test('reads again only what has changed', async () => {
   vi.useRealTimers()
 })
 
-test('what another program holds at one scan is read at the next, and models stay in the list', async () => {
+test('a model that another program has locked stays in the list, and is read at the next scan', async () => {
   vi.useFakeTimers({ now: Date.now() + 60_000, toFake: ['Date'] })
   const folder = path.join(models, 'rig_test_04')
   const file = path.join(folder, 'rig_test_04.vtube.json')
@@ -113,11 +113,11 @@ test('what another program holds at one scan is read at the next, and models sta
   vi.useRealTimers()
 })
 
-test('a folder of VTube Studio that is missing is no empty one', () => {
+test('a scan fails when the folder of VTube Studio is missing', () => {
   expect(() => scanModels(path.join(home, 'on a disk that is away'))).toThrow('was not found')
 })
 
-test('shows pictures again that were removed with all that is remembered', async () => {
+test('a scan finds the pictures of models again after the cache was deleted', async () => {
   scanModels(vts)
   await setImmediate()
   expect(pictureOf(find('Mochi')).length).toBeGreaterThan(0)

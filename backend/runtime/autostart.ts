@@ -39,14 +39,14 @@ export async function readAutostart(): Promise<Autostart | null> {
 
 /** Removes autostart entries of earlier versions when the launcher is uninstalled. */
 export async function unregisterEarlierAutostarts(ownerRoot: string): Promise<void> {
-  await removeEarlierEntries(entryName, program => belongsTo(program, ownerRoot))
+  await removeEarlierEntries(entryName, program => belongsToInstallation(program, ownerRoot))
 }
 
 /**
  * True when the program belongs to the installation in `ownerRoot`, so that its uninstaller may remove the program's
  * autostart entry and runtime. Also true when the program no longer exists: its installation was moved.
  */
-export async function belongsTo(program: string, ownerRoot: string): Promise<boolean> {
+export async function belongsToInstallation(program: string, ownerRoot: string): Promise<boolean> {
   return ownerRoot === '' || isInside(ownerRoot, program) || isGone(program)
 }
 

@@ -40,7 +40,7 @@ beforeEach(() => {
   takeWarnings()
 })
 
-test('keeps the state before the session, however often the session is saved', async () => {
+test('the cache keeps a model’s state from before the session, however often the session is saved', async () => {
   await save('monday', 'blue hair')
   await save('tuesday', 'green hair')
   await save('tuesday', 'red hair')

@@ -46,7 +46,7 @@ export interface FallbackCache {
 export async function saveChanges(model: string, session: string, { files, expressions }: ModelChanges): Promise<void> {
   const file = cacheFile(model)
   const content = seal({ model, session, savedAt: new Date().toISOString(), expressions }, files)
-  // The new file is written already, so that a virus scanner holds it and the copy at the same time
+  // Write the copy last: a virus scanner then checks both new files at the same time
   await replaceFileIf(file, content, async () => {
     await keepStateBefore(file, session)
     return true
@@ -191,21 +191,21 @@ export async function forgetChanges(model: string): Promise<void> {
 /** Deletes temporary files of a process that was killed while it saved. Call this only while no other process saves. */
 export async function removeUnfinished(): Promise<void> {
   const names = await namesIfReadable(cacheFolder())
-  // One that is in use only takes up space
+  // A temporary file that can't be deleted only takes up space
   await readEach(names.filter(isTemporaryName), name => rm(path.join(cacheFolder(), name), { force: true }))
 }
 
 /** Returns the names of all models with saved changes. */
 export async function changedModels(): Promise<string[]> {
   const names = (await namesOnConnectedDisk(cacheFolder())).filter(name => /.\.cache(\.bak)?$/.test(name))
-  // A file that can't be read now counts: whoever wants to change it will be told
+  // Include files that can't be read now: `backUpChanges` then tells the user about their models
   const { found, refused } = await readEach(names, async name => {
     return isOtherFormat(path.join(cacheFolder(), name)) ? [] : [name]
   })
   return [...new Set([...found.flat(), ...refused.map(({ element }) => element)].map(modelIn))]
 }
 
-/** What is saved of a model. */
+/** Whether the user's changes to a model are saved, where and when. */
 export interface SavedState {
   /** Name of the files with the changes, without extension. */
   readonly name: string

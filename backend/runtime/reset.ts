@@ -77,7 +77,7 @@ function resetUndone(models: readonly string[]): Restored {
   return { mode: 'reset_undone', restored_count: models.length, reset_count: 0, restored_models: models }
 }
 
-/** Returns models to the state before their last session. `restoredBefore` counts those that already have theirs. */
+/** Returns models to the state before their last session. `restoredBefore`: number of models restored already. */
 async function exchangeAll(models: readonly string[], restoredBefore: number): Promise<Restored> {
   const exchanged = requireAll(await readEach(models, exchangeStates))
   const restored = restoredBefore + exchanged.filter(Boolean).length

@@ -120,7 +120,7 @@ test('a bundle brings every kind of asset, and a second import changes nothing',
   expect(JSON.parse(model).Hotkeys).toEqual([smile])
   const arrived = documents.filter(name => existsSync(path.join(places['7'.repeat(32)] ?? '', name)))
   expect(arrived).toEqual(['LICENSE.txt', 'Terms of use.rtf', '利用規約.pdf'])
-  // It names the sender's items, and the receiver can have others of the same names
+  // The file lists the sender's pinned items. The receiver's items of the same names would be pinned
   expect(existsSync(path.join(places['7'.repeat(32)] ?? '', 'items_pinned_to_model.json'))).toBe(false)
   expect(readFileSync(places.clip1 ?? '', 'utf8')).toBe('la la la')
   expect(places.clip2).toBe(places.clip1)

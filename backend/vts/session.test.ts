@@ -125,7 +125,7 @@ test('two processes that start together share one question, however long its ans
   expect(vts.questions()).toHaveLength(1)
 })
 
-test('what was under way when the connection broke fails at once and is not sent again', async () => {
+test('open requests fail at once when the connection breaks, and are not sent again', async () => {
   const session = openSession()
   await session.connected(3000)
   const { availableHotkeys } = await session.request('HotkeysInCurrentModelRequest', {})
@@ -161,7 +161,7 @@ async function isCached(session: LiveSession): Promise<boolean> {
   return vts.requests('HotkeysInCurrentModelRequest').length === 0
 }
 
-test('what is remembered is read again after an event that may have changed it', async () => {
+test('cached answers are read again after an event that may have changed them', async () => {
   const session = openSession()
   await session.connected(3000)
   await expect.poll(() => isCached(session)).toBe(true)
@@ -171,7 +171,7 @@ test('what is remembered is read again after an event that may have changed it',
   await expect.poll(async () => (await session.readCached(hotkeysOfModel)).modelID).not.toBe(before.modelID)
 })
 
-test('what is remembered of a model goes with the first answer that shows another, however late its event is', async () => {
+test('cached answers about a model are dropped when any answer shows another model', async () => {
   await vts.addFault('EventSubscriptionRequest', { carriedOut: false, times: 'always' })
   const session = openSession()
   await session.connected(3000)
@@ -185,7 +185,7 @@ test('what is remembered of a model goes with the first answer that shows anothe
   expect(modelID).not.toBe(before.modelID)
 })
 
-test('an older VTube Studio that does not know an event is read each time', async () => {
+test('nothing is cached for an older VTube Studio that does not know the event', async () => {
   await vts.addFault('EventSubscriptionRequest', { answer: 950, times: 'always' })
   const session = openSession()
   await session.connected(3000)
@@ -195,7 +195,7 @@ test('an older VTube Studio that does not know an event is read each time', asyn
   expect(vts.requests('HotkeysInCurrentModelRequest')).toHaveLength(2)
 })
 
-test('a refused request tells the number, and the limit ends a silent one', async () => {
+test('a refused request fails with VTube Studio’s error number, a silent one at its timeout', async () => {
   const session = openSession()
   await session.connected(3000)
   const refused = session.request('ModelLoadRequest', { modelID: '0'.repeat(32) })

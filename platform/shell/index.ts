@@ -88,7 +88,7 @@ export function openShell({ userData, log = text => console.warn('[Shell]', text
 /** Deletes the cookies of a closed website. Each installed browser may have stored some in a folder of its own. */
 async function deleteCookies(site: string): Promise<void> {
   for (const browser of await namesIn(site)) {
-    // `Network` has them on Windows
+    // On Windows, the cookies are in `Network`
     for (const folder of [path.join(site, browser, 'Default'), path.join(site, browser, 'Default', 'Network')]) {
       const names = (await namesIn(folder)).filter(name => /^Cookies(-|$)/.test(name))
       await Promise.all(names.map(name => removeWithRetry(path.join(folder, name))))

@@ -16,7 +16,7 @@ function pollTaking(milliseconds: number) {
   return { poll, began }
 }
 
-test('looks at once and then in its rhythm, whatever became of the look before', async () => {
+test('a poll runs at once and then at its interval, also after an error', async () => {
   const { poll, began } = pollTaking(100)
   poll.start()
   poll.start()
@@ -26,7 +26,7 @@ test('looks at once and then in its rhythm, whatever became of the look before',
   expect(began).toEqual([0, 1000, 2000])
 })
 
-test('never looks twice at once', async () => {
+test('a poll never overlaps with itself', async () => {
   const { poll, began } = pollTaking(1500)
   poll.start()
   await vi.advanceTimersByTimeAsync(4500)
@@ -34,7 +34,7 @@ test('never looks twice at once', async () => {
   poll.stop()
 })
 
-test('what changed during a pause is looked at as soon as the look before it has ended', async () => {
+test('a poll that is stopped and started runs again as soon as the running call has ended', async () => {
   const { poll, began } = pollTaking(500)
   poll.start()
   await vi.advanceTimersByTimeAsync(100)

@@ -22,7 +22,7 @@ beforeEach(() => {
 })
 afterEach(() => rmSync(root, { recursive: true }))
 
-test('removes the old results and nothing beside them', async () => {
+test('cleaning removes the results of earlier builds and nothing else', async () => {
   const [old, kept] = [place('dist/win-unpacked/old.exe'), place('dist-2.4.0/kept.exe')]
   const outside = path.dirname(place('elsewhere/film.mp4'))
   symlinkSync(outside, path.join(root, 'dist', 'TavrinLivePresets'), 'junction')
@@ -41,7 +41,7 @@ test.each<[string, string, string | null, string]>([
   ['other results', 'package.json', '{"name": "vessarine"}', '打包输出目录不是 dist'],
   ['no project at all', 'package.json', 'not json', '无法确认前端项目身份'],
   ['a project without its program', 'app/main.ts', null, '缺少前端入口 main'],
-])('refuses to touch %s', async (_, name, content, message) => {
+])('cleaning refuses to delete %s', async (_, name, content, message) => {
   const old = place('dist/old.exe')
   if (content === null) rmSync(path.join(root, name))
   else place(name, content)
@@ -49,7 +49,7 @@ test.each<[string, string, string | null, string]>([
   expect(existsSync(old)).toBe(true)
 })
 
-test('is a command of its own', async () => {
+test('cleaning can be started from the command line', async () => {
   const printError = vi.spyOn(console, 'error')
   const clean = () => runRelease(['clean-dist'], { ...workshopFrom({}), root, print: log })
   const old = place('dist/old.exe')

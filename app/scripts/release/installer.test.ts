@@ -106,7 +106,7 @@ test.each<[string, Answers, number, string[]]>([
   expect(existsSync(path.join(installation, `${productName}.exe`))).toBe(exitCode === 0)
 })
 
-test('who never had the program running hears nothing of closing it, even where Windows refuses to look', async () => {
+test('an installation asks nobody to close a program that has never run, even if its checks fail', async () => {
   const refused = { 'resolve-mount': 1, 'check-runtime': 1, 'cache-state': 1, stop: 1 }
   expect(await install(installers.usual, refused)).toMatchObject({ exitCode: 0 })
   expect(await install(installers.usual, refused)).toMatchObject({ exitCode: 0 })
@@ -122,7 +122,7 @@ test('an update never minds programs of others that have the same names', async 
   await letGo()
 })
 
-test('goes on by force when its user agrees', async () => {
+test('the installer stops the runtime by force when the user agrees', async () => {
   place('resources/backend/backend.exe')
   const answers = { ...isLive, checkpoint: 50, 'cache-state': 30, stop: 20 }
   const calls = [...looks, 'checkpoint', 'cache-state', 'stop launcher']
@@ -166,7 +166,7 @@ test.each<[string, Driver, Answers, Answers, string[]]>([
     { DokanReady: 0, DokanLastInstallExit: 'incompatible_manual_repair' },
     [],
   ],
-])('a driver that is %s', async (_, driver, answers, marks, setups) => {
+])('the installer handles a driver that is %s', async (_, driver, answers, marks, setups) => {
   setDriver(driver)
   const { exitCode, calls } = await install(installers.agreeingWithDriver, answers)
   expect([exitCode, calls.filter(call => call.startsWith('DokanSetup'))]).toEqual([
@@ -327,7 +327,7 @@ test('a registered version counts as deleted only when its disk is there', async
   expect((await install(installers.usual, cannotBeReplaced)).exitCode).toBe(0)
 })
 
-test('keeps a copy of the model cache, and the older one when the disk refuses', async () => {
+test('the installer backs up the model cache, and keeps the older backup when that fails', async () => {
   const state = path.join(wine.applicationData, 'TavrinLauncher')
   const copy = path.join(state, 'recovery_backups', 'before-installer-update')
   for (const name of ['a.cache', 'a.cache.bak', 'b.tmp']) writeAt(path.join(state, 'encrypted_cache', name), 'one')
@@ -343,7 +343,7 @@ test('keeps a copy of the model cache, and the older one when the disk refuses',
   expect(readFileSync(path.join(copy, 'a.cache'), 'utf8')).toBe('two')
 })
 
-test('installs and uninstalls only in a folder of its own', async () => {
+test('the installer installs and uninstalls only in a folder of its own', async () => {
   await install(installers.usual, {}, String.raw`/D=C:\Apps`)
   expect(readdirSync(path.join(wine.drive, 'Apps'))).toEqual([productName])
   const uninstaller = path.join(wine.drive, 'Apps', productName, `Uninstall ${productName}.exe`)
@@ -351,7 +351,7 @@ test('installs and uninstalls only in a folder of its own', async () => {
   expect(existsSync(uninstaller)).toBe(true)
 })
 
-test('uninstalls once Windows no longer starts the runtime, and leaves what users made', async () => {
+test('the uninstaller first removes the startup entry, and keeps the files of the user', async () => {
   await install(installers.usual, {})
   place('TavrinLivePresets/show.zip')
   answer({ 'runtime-unregister-autostart': '{"success": false}' })

@@ -103,7 +103,7 @@ test('a release goes from hand to hand and ends with records that fit the signed
   await expect(finalize('cn', workshop)).rejects.toThrow('与发布校验记录不一致')
 })
 
-test('waits no longer than it should, and goes on later', async () => {
+test('the release stops waiting for signatures after its timeout, and continues with the next command', async () => {
   await prepare(product, workshop)
   await signPrograms()
   const hasty = { ...workshop, signatureWaitMinutes: 0.01 }
@@ -141,7 +141,7 @@ test.each<[string, () => Promise<void> | void, string]>([
   ['a certificate of a kind that Windows refuses', () => signFile(nativeModule(), 'x', elliptic), '不是 RSA 证书'],
   ['a driver setup with our signature', () => sign(pathsIn(root).packedDriverSetup), '不要给 DokanSetup.exe 重新签名'],
   ['a driver setup that nobody has reviewed', () => sign(pathsIn(root).driverSetup), '不是经过审核的'],
-])('stops at %s', async (_, change, message) => {
+])('the release stops at %s', async (_, change, message) => {
   await prepare(product, workshop)
   await signPrograms()
   await expect(finish('cn', { ...workshop, signatureWaitMinutes: 0.001 })).rejects.toThrow('等待签名')
@@ -176,6 +176,6 @@ test.each([
   ['CN=Somebody,O=leosac', true],
   ['CN=LEOSAC Ltd, C=FR', false],
   ['OU=LEOSAC', false],
-])('the vendor of the driver: %s', (subject, expected) => {
+])('a driver signed by %s is trusted or refused', (subject, expected) => {
   expect(isTrustedVendor(subject)).toBe(expected)
 })

@@ -5,7 +5,7 @@ import { strategyFor, targetIdOf } from './strategies.ts'
 /** How a step changes the expressions that stay on. Expressions are named by their files. */
 type ExpressionChange =
   /** Turns all files on, or all off if they are on. Without `canBeOff`, always turns them on. */
-  | { readonly kind: 'switch'; readonly files: readonly string[]; readonly canBeOff: boolean }
+  | { readonly kind: 'switch'; readonly files: readonly string[]; readonly canBeOff: boolean; readonly clears: boolean }
   /** Turns all expressions off. */
   | { readonly kind: 'clear' }
   /** Leaves these files on, unless others were on before the move. */
@@ -34,6 +34,7 @@ export class ExpressionTimeline {
     if (change?.kind === 'clear') this.#on.clear()
     if (change?.kind === 'camera' && this.#on.size === 0) this.#add(change.files)
     if (change?.kind !== 'switch') return null
+    if (change.clears) this.#on.clear()
     if (!change.canBeOff || !this.areOn(change.files)) {
       this.#add(change.files)
       return change.files.length > 0 ? 'on' : 'briefly'
@@ -72,9 +73,10 @@ export class ExpressionTimeline {
     const store = this.#panel.getTab('cameras')?._store
     const id = targetIdOf(step)
     const ids = step.type === 'cameraFolder' ? (store?.getMembers(id) ?? []) : [id]
-    const cameras = ids.flatMap(each => store?.getCamera(each) ?? [])
-    const first = cameras.find(({ expressionIds, timeInSeconds }) => expressionIds.length > 0 && timeInSeconds > 0)
-    return { kind: 'camera', files: first?.expressionIds ?? [] }
+    const cameras = ids.flatMap(each => store?.getCamera(each) ?? []).filter(({ timeInSeconds }) => timeInSeconds > 0)
+    const staying = new Set([...this.#hotkeys.values()].flatMap(({ staysOn, file }) => (staysOn ? file : [])))
+    const files = cameras.map(({ expressionIds }) => expressionIds.filter(file => staying.has(file)))
+    return { kind: 'camera', files: files.find(({ length }) => length > 0) ?? [] }
   }
 }
 
@@ -83,5 +85,10 @@ function hotkeyChange(hotkeys: readonly HotkeyRecord[]): ExpressionChange | null
   const staying = hotkeys.filter(({ staysOn }) => staysOn)
   // Animations and other hotkeys have no state
   if (!hotkeys.some(({ type }) => type === 'ToggleExpression')) return null
-  return { kind: 'switch', files: staying.map(({ file }) => file), canBeOff: staying.length === hotkeys.length }
+  return {
+    kind: 'switch',
+    files: staying.map(({ file }) => file),
+    canBeOff: staying.length === hotkeys.length,
+    clears: hotkeys.some(({ type }) => type === 'RemoveAllExpressions'),
+  }
 }

@@ -43,14 +43,19 @@ const operations: Readonly<Record<ExecutionAction, Operation>> = {
   runFolder: {
     holdsStage: true,
     run: ({ panel, step, id, expressions }) =>
-      step.moduleId === 'cameras' ? panel.getTab('cameras')?.runFolder(id, quietly) : expressions.runFolder(step),
+      step.moduleId === 'cameras'
+        ? panel.getTab('cameras')?.runFolder(id, { ...quietly, staysOn: expressions.isOn })
+        : expressions.runFolder(step),
   },
   runItemFolder: { run: ({ panel, id, isOver }) => panel.getTab('items')?.runFolderForWorkflow(id, { isOver }) },
   loadItem: { run: ({ panel, id, step, isOver }) => panel.getTab('items')?.loadItemForWorkflow(id, { step, isOver }) },
   applyItemScene: {
     run: ({ panel, id, step, isOver }) => panel.getTab('items')?.applyItemSceneForWorkflow(id, { step, isOver }),
   },
-  restoreCamera: { run: ({ panel, id }) => panel.getTab('cameras')?.restoreCamera(id, quietly) },
+  restoreCamera: {
+    run: ({ panel, id, expressions }) =>
+      panel.getTab('cameras')?.restoreCamera(id, { ...quietly, staysOn: expressions.isOn }),
+  },
   switchBackground: {
     holdsStage: true,
     run: ({ panel, id }) => panel.getTab('backgrounds')?.switchBackground(id, quietly),

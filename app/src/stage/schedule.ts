@@ -26,6 +26,7 @@ export async function runTimeline(show: Show, steps: readonly PlayableStep[]): P
     begin += await waitIgnoringSleep(show, begin + startMs)
     if (isBarrier) await running.settled()
     if (show.isOver) break
+    show.expressions.begin(step)
     if (step.type === 'wait') {
       begin += await waitIgnoringSleep(show, performance.now() + (waitMsOf(step) || step.durationMs || 0))
     } else if (step.type === 'manual') {

@@ -18,8 +18,9 @@ export class ShowExpressions {
   #timeline: readonly PlayableStep[] = []
   #reading: Promise<unknown> = Promise.resolve()
   #readAt = Number.NEGATIVE_INFINITY
-  /** What the newest step of each expression wants. The keys are files. */
-  readonly #wanted = new Map<string, boolean>()
+  /** Index of the newest step that has begun. */
+  #newest = -1
+  /** The last hotkey of each expression. The keys are files. */
   readonly #presses = new Map<string, Promise<unknown>>()
 
   constructor(panel: Panel, isOver: () => boolean) {
@@ -29,6 +30,12 @@ export class ShowExpressions {
 
   startRound(timeline: readonly PlayableStep[]): void {
     this.#timeline = timeline
+    this.#newest = timeline.findLastIndex(({ startMs = 0 }) => startMs < 0)
+  }
+
+  /** Call this at the time of each step, also if the step has to wait. */
+  begin(step: PlayableStep): void {
+    this.#newest = Math.max(this.#newest, this.#timeline.indexOf(step))
   }
 
   /** Reads which expressions are on. Call this shortly before a step, so that the step needn't wait for the answer. */
@@ -43,8 +50,8 @@ export class ShowExpressions {
   async trigger(step: PlayableStep): Promise<Result | undefined> {
     const id = targetIdOf(step)
     const hotkey = this.#find(id)
-    const isOn = hotkey?.staysOn ? this.#isWanted(step, [hotkey.file]) : null
-    return hotkey && isOn !== null ? this.#turn(hotkey, isOn) : this.#tab?.triggerHotkeyForWorkflow(id)
+    const isTimed = this.#timeline.includes(step)
+    return hotkey?.staysOn && isTimed ? this.#turn(hotkey) : this.#tab?.triggerHotkeyForWorkflow(id)
   }
 
   async runFolder(step: PlayableStep): Promise<void> {
@@ -52,34 +59,31 @@ export class ShowExpressions {
     const id = targetIdOf(step)
     const hotkeys = tab?.runnableHotkeysOf(id) ?? []
     if (!tab || hotkeys.length === 0) return
-    const isOn = this.#isWanted(
-      step,
-      hotkeys.flatMap(({ file, staysOn }) => (staysOn ? file : [])),
-    )
-    if (isOn === null) return tab.runFolder(id)
-    await tab.pressFolder(id, isOn, hotkey => (this.#isOver() ? undefined : this.#turn(hotkey, isOn)))
+    if (!this.#timeline.includes(step)) return tab.runFolder(id)
+    const turnsOn = this.#areOn(hotkeys.flatMap(({ file, staysOn }) => (staysOn ? file : [])))
+    await tab.pressFolder(id, turnsOn, hotkey => {
+      if (this.#isOver()) return undefined
+      if (hotkey.staysOn) return this.#turn(hotkey)
+      return hotkey.active ? undefined : tab.triggerHotkeyForWorkflow(hotkey.hotkeyID)
+    })
   }
 
-  /** Whether the timeline has these expressions on after the step. Null for the step of a card. */
-  #isWanted(step: PlayableStep, files: readonly string[]): boolean | null {
-    const index = this.#timeline.indexOf(step)
-    if (index < 0) return null
-    const isBeforePlayhead = ({ startMs = 0 }: PlayableStep) => startMs < 0
+  /** Whether a camera leaves an expression on. Those that end by themselves need no hotkey for it. */
+  readonly isOn = (file: string): boolean =>
+    this.#panel.hotkeys.some(hotkey => hotkey.file === file && !hotkey.staysOn) || this.#areOn([file])
+
+  /** Whether the timeline has these expressions on after the newest step. */
+  #areOn(files: readonly string[]): boolean {
     const expressions = new ExpressionTimeline(this.#panel)
-    // A step that was running at the playhead starts late: later steps may have changed its expressions by then
-    const earlier = isBeforePlayhead(step)
-      ? this.#timeline.filter(isBeforePlayhead)
-      : this.#timeline.slice(0, index + 1)
-    for (const each of earlier) expressions.apply(each)
+    for (const step of this.#timeline.slice(0, this.#newest + 1)) expressions.apply(step)
     return expressions.areOn(files)
   }
 
-  /** Waits for earlier hotkeys of the same expression, and then sends what the newest step wants. */
-  #turn({ hotkeyID, file }: HotkeyRecord, isOn: boolean): Promise<Result | undefined> {
-    this.#wanted.set(file, isOn)
+  /** Waits for earlier hotkeys of the same expression, and then sends what the timeline says by then. */
+  #turn({ hotkeyID, file }: HotkeyRecord): Promise<Result | undefined> {
     const pressing = Promise.allSettled([this.#reading, this.#presses.get(file)]).then(() => {
       const hotkey = this.#find(hotkeyID)
-      if (!hotkey || hotkey.active === this.#wanted.get(file) || this.#isOver()) return undefined
+      if (!hotkey || hotkey.active === this.#areOn([file]) || this.#isOver()) return undefined
       return this.#tab?.triggerHotkeyForWorkflow(hotkeyID)
     })
     this.#presses.set(file, pressing)

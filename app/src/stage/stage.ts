@@ -148,7 +148,7 @@ export class Stage {
     this.#stopped = null
     return this.#clearing.run(async () => {
       const answer = await work()
-      // A preset that is playing brings more
+      // A preset that is still playing goes on to change the scene
       if (answer.success && !this.#show?.isPlaying) this.#forgetPreset()
       // What is still there must not be loaded again or turned off when the stopped show goes on
       if (!answer.success) this.#stopped ??= stopped

@@ -322,8 +322,8 @@ async function unloadAllItems({ session, payload, remaining, log }: ActionContex
 }
 
 /**
- * Returns orders as far from the model as possible, which look the same. Items keep their orders while they fade out,
- * and the items of the next show would get others than they want.
+ * Returns an order for each item, as far from the model as possible: viewers see no difference. Items keep their orders
+ * while they fade out, so the next show's items couldn't get these orders.
  */
 function outermostOrders(instances: readonly Instance[]): ReadonlyMap<string, number> {
   const sorted = instances.toSorted((one, other) => Math.abs(other.order) - Math.abs(one.order))

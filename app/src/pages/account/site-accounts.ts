@@ -11,7 +11,7 @@ const key = 'sites_user'
 interface DrawingSite {
   /** True when the site was last opened without signing in the launcher's user. */
   readonly isGuest: boolean
-  /** Shows the first page to the launcher's current user. Loses an unsaved drawing. */
+  /** Opens the site's home page, signed in as the launcher's current user. An unsaved drawing is lost. */
   startOver(): Promise<void>
 }
 

@@ -41,7 +41,7 @@ export class ArtworkPage {
     return this.navigateTo(this.homeUrl)
   }
 
-  /** Shows the first page for the user who is signed in now, if the site was opened before. */
+  /** Opens the site's home page for the launcher's current user. Does nothing if the site was never opened. */
   async startOver(): Promise<void> {
     if (this.webview) await this.goHome()
   }

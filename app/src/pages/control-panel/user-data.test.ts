@@ -10,7 +10,7 @@ beforeEach(() => {
 
 const itemsOf = () => cpStateStore.getTab('items').items
 
-test('an entry goes with the last thing that it says', () => {
+test('the entry of a card is deleted with its last member', () => {
   cpUserData.setAlias('items', 'hat', 'Hat')
   cpUserData.toggleFavorite('items', 'hat')
   cpUserData.setAlias('items', 'hat', '')
@@ -72,7 +72,7 @@ describe('importing a tab configuration', () => {
     expect(new Set(data.folders.map(folder => folder.id)).size).toBe(2)
   })
 
-  test('refuses that of another tab', () => {
+  test('refuses the configuration of another tab', () => {
     const configuration = { ...cpUserData.exportTab('models'), data: { items: { a: { favorite: true } } } }
     expect(() => cpUserData.importTab('items', configuration)).toThrow('配置格式不匹配')
     expect(itemsOf()).toEqual({})

@@ -73,7 +73,7 @@ export class CPUserData {
 
   /** Adds entries, folders and order from a configuration, and keeps what the tab already has. */
   importTab(tabId: string, configuration: unknown): void {
-    const data = dataOf(tabId, configuration)
+    const data = requireTabData(tabId, configuration)
     const tab = cpStateStore.getTab(tabId)
     addItems(tab, data.items)
     addFolders(tab, data.folders)
@@ -87,7 +87,7 @@ export class CPUserData {
 export const cpUserData = new CPUserData()
 
 /** Returns the data of a tab's configuration. Throws if it belongs to another tab. */
-export function dataOf(tabId: string, configuration: unknown): UnknownRecord {
+export function requireTabData(tabId: string, configuration: unknown): UnknownRecord {
   if (!isRecord(configuration) || configuration.type !== 'tab_config' || configuration.tabId !== tabId) {
     throw new Error('配置格式不匹配')
   }

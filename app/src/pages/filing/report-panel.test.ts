@@ -464,7 +464,7 @@ test('the site is no longer polled once the letter is filed', async () => {
   expect([looks() - before, panel.status.kind]).toEqual([0, 'ok'])
 })
 
-test.each(['logout', 'again'] as const)('nor when the window is closed right after a click on "%s"', async action => {
+test.each(['logout', 'again'] as const)('polling ends when the window closes after a click on "%s"', async action => {
   site.showsResult = false
   await panel.open(kohaku)
   const answer = Promise.withResolvers<object>()
@@ -480,7 +480,7 @@ test.each(['logout', 'again'] as const)('nor when the window is closed right aft
   expect(bridge.journal).toEqual([])
 })
 
-test('when the last letter was filed is told by the user’s own clock', async () => {
+test('the time of the last filing is shown in the user’s time zone', async () => {
   vi.stubEnv('TZ', 'Asia/Shanghai')
   onTestFinished(() => void vi.unstubAllEnvs())
   const entries = [{ characterName: '琥珀狐', time: '2027-01-01T18:05:00.000Z' }]

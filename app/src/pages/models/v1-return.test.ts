@@ -9,7 +9,7 @@ vi.mock('../../components/choice-dialog.ts', () => ({
   },
 }))
 
-/** Starts the launcher, which keeps only what is stored. */
+/** Loads the module again, like a restart of the launcher: only stored values stay. */
 async function start() {
   vi.resetModules()
   const { forgetResetForV1, noteResetForV1, offerToRestoreAfterV1 } = await import('./v1-return.ts')
@@ -25,7 +25,7 @@ beforeEach(() => bridge.reset())
 test.each([
   ['restore', ['asked', 'restored']],
   ['keep', ['asked']],
-  // Escape is no answer
+  // The user presses Escape, which answers nothing
   [undefined, ['asked', 'asked']],
 ])('a user who comes back from the V1 launcher is asked until they have answered: %s', async (answer, expected) => {
   user.answer = answer

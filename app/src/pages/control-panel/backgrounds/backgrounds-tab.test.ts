@@ -125,7 +125,7 @@ describe('one click', () => {
     expect(triggered()).toEqual(['key beach.png'])
   })
 
-  test('sets up one that needs it, and then brings it', async () => {
+  test('on a new background sets it up and then shows it', async () => {
     const switching = tab.switchBackground('snow')
     await vi.advanceTimersByTimeAsync(500)
     expect(triggered()).toEqual([])
@@ -138,7 +138,7 @@ describe('one click', () => {
     ])
   })
 
-  test('that comes during a setup is not lost: the last one counts', async () => {
+  test('during the setup of another background is not lost', async () => {
     const first = tab.switchBackground('new')
     await vi.advanceTimersByTimeAsync(100)
     const others = ['beach', 'city', 'city'].map(name => tab.switchBackground(name))
@@ -211,7 +211,7 @@ test('a deleted background is reported, and the scene stays as it is', async () 
   expect(tab._backgrounds.map(({ nameNoExt }) => nameNoExt)).not.toContain('beach')
 })
 
-test('a background that a status leaves out, since it needs nothing, is switched to', async () => {
+test('a background without pending changes is switched to at once', async () => {
   bridge.answers.cpListBackgrounds = list()
   delete costs.beach
   await tab.switchBackground('beach')
@@ -224,7 +224,7 @@ test('nothing is changed while it is unknown what a background needs', async () 
   expect([panel.applied, triggered(), said()]).toEqual([[], [], ['warning VTube Studio is busy']])
 })
 
-test('without the yes of its user VTube Studio goes on', async () => {
+test('VTube Studio is not restarted for a background if the user declines', async () => {
   user.agrees = false
   await tab.switchBackground('new')
   bridge.answers.cpTriggerHotkey = { success: false, error: 'No such hotkey' }

@@ -28,7 +28,7 @@ function config(name: string, members: readonly string[], more: UnknownRecord = 
 const official = { source: 'official_live_preset' }
 const shown = () => folders.getFolders().map(({ id, name }) => [name, ...folders.getMembers('', id)])
 
-test('the same folder twice gives one with the members of both', () => {
+test('importing a background folder twice gives one folder with the members of both', () => {
   apply(config('Seasons', ['snow', ' beach ', '']))
   apply(config(' seasons', ['beach', 'city']))
   expect(shown()).toEqual([['Seasons', 'snow', 'beach', 'city']])
@@ -42,7 +42,7 @@ test('a package leaves the folders of the user alone, and finds its own ones aga
   expect(shown()).toEqual([['Seasons'], ['tvr_seasons'], ['TVR_Seasons_2', 'snow', 'city']])
 })
 
-test('what the user has set stays, whatever a gift asks for', () => {
+test('an import does not change the settings of the user’s background folder', () => {
   apply(config('Seasons', ['snow']))
   const [folder] = folders.getFolders()
   folders.toggleTrigger('', folder?.id ?? '')
@@ -50,14 +50,14 @@ test('what the user has set stays, whatever a gift asks for', () => {
   expect([folders.getFolders()[0]?.triggerEnabled, shown()]).toEqual([false, [['Seasons', 'snow', 'city']]])
 })
 
-test('the wind comes along, and what cannot be used is passed over', () => {
+test('an import brings the wind settings, and skips damaged records', () => {
   const wind = { domain: 'physicsWind', data: { baseWind: 3 } }
   apply(wind, { domain: 'physicsWind' }, { data: {} }, config(' ', ['x']))
   apply({ ...wind, data: { baseWind: 99 }, preserveExisting: false })
   expect([winds, shown()]).toEqual([[{ baseWind: 3 }], []])
 })
 
-test('a folder goes out with its members and comes back as it was', () => {
+test('an exported background folder has its members after the import', () => {
   apply(config('Seasons', ['snow', 'city']))
   const id = folders.getFolders()[0]?.id ?? ''
   const sent = resourceConfig(folders, { id, type: 'backgroundFolder', name: 'Seasons' })

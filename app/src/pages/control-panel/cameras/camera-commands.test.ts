@@ -32,7 +32,7 @@ test('a camera brings the model back to exactly where it was saved, and fits it 
   bridge.journal.splice(0)
 })
 
-test('a place that cannot be read is told once: by the one who asked silently, or here', async () => {
+test('replacing a camera warns that the position of the model cannot be read, except when called silently', async () => {
   const store = new CameraStore()
   const { id } = store.createCamera({ name: 'Near' }).camera
   const desk = { store, look: async () => null, redraw: () => {} } as unknown as CameraCommandContext

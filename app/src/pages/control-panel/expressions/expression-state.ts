@@ -55,10 +55,10 @@ export class ExpressionState {
     const asked = apiService.cpTriggerHotkey(hotkeyID)
     const hotkey = this.#panel.hotkeys.find(candidate => candidate.hotkeyID === hotkeyID)
     if (hotkey) this.#toggleActive(hotkey, draw)
+    if (hotkey?.type === 'RemoveAllExpressions') this.#noteOff(draw)
     const answer = await this.#trackChange(asked.then(answer => (hotkey ? confirmLostAnswer(answer, hotkey) : answer)))
     // A list that has been read again since the click already shows the true state
     if (!answer.success && hotkey && this.#panel.hotkeys.includes(hotkey)) this.#toggleActive(hotkey, draw)
-    if (answer.success && hotkey?.type === 'RemoveAllExpressions') this.#noteOff(draw)
     return answer
   }
 

@@ -167,7 +167,7 @@ test.each([
   [{ success: true, deactivated: 0, failed: [] }, 'info cp.deactivateAllNone', ''],
   [{ success: false, deactivated: 0, failed: ['a.exp3.json'], error: 'no' }, 'warning cp.deactivateAllPartly', 'a'],
   [{ success: false, error: 'VTube Studio is away' }, 'error VTube Studio is away', 'ab'],
-])('all off: %o', async (answer, message, left) => {
+])('turning all expressions off shows the answer %o', async (answer, message, left) => {
   light('ab')
   bridge.answers = { cpDeactivateAllExpressions: answer }
   await tab.deactivateAllExpressions()
@@ -319,7 +319,7 @@ test('a reload that fails keeps the keys, and says why unless the user has ended
   expect([bridge.journal.at(-1), tab.hasPendingWorkflowReload()]).toEqual(['error VTube Studio is away', true])
 })
 
-test('another model never gets the keys of the one before, not even a copy with the same hotkeys', async () => {
+test('chosen keys never go to another model, not even to a copy with the same hotkeys', async () => {
   dialog.keys.mockImplementationOnce(async () => {
     panel.modelInfo = { ...panel.modelInfo, modelID: 'copy' }
     return keys('F1')

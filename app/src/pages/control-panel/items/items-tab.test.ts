@@ -147,7 +147,7 @@ test('a key that is pressed right after a change of the model finds its item', a
   expect(onStage()).toEqual(['a'])
 })
 
-test('of several instances a click removes one, and the item stays on stage', async () => {
+test('a click on an item with several instances removes one of them', async () => {
   await open(itemOf('fan.png', ['a', 'b']))
   bridge.answers.cpUnloadItem = { success: true, unloadedCount: 1, confirmedBySceneState: false }
   await tab.toggleItem('fan.png')
@@ -239,7 +239,7 @@ test('names, stars and order stay while another VTube Studio folder is shown', a
   expect(cpUserData.getSortOrder('items')).toEqual(['mug.png', 'fan.png'])
 })
 
-test('the newest look counts, whichever answer comes first', async () => {
+test('the items tab shows the newest list, whichever answer comes first', async () => {
   await open(itemOf('fan.png'))
   const older = Promise.withResolvers()
   bridge.answers.cpGetItems = [older.promise, listOf(itemOf('mug.png'))]
@@ -249,7 +249,7 @@ test('the newest look counts, whichever answer comes first', async () => {
   expect(tab._items.map(({ fileName }) => fileName)).toEqual(['mug.png'])
 })
 
-test('a list that cannot be read again stays, and is asked for until it comes', async () => {
+test('the items stay while their list cannot be read, and the tab asks for it again', async () => {
   await open(itemOf('fan.png'))
   tab.onActivate()
   const busy = { success: false, error: 'busy' }
@@ -303,7 +303,7 @@ test('a clear stage keeps the items that its user wants to keep', async () => {
   expect(onStage()).toEqual(['hat', ''])
 })
 
-test('after its stop a show brings nothing more on stage, and what was just coming is cleared too', async () => {
+test('a stopped show loads no more items, and an item that was just loading is removed too', async () => {
   await open(itemOf('fan.png'), itemOf('mug.png'))
   const load = Promise.withResolvers()
   bridge.answers.cpLoadItem = load.promise

@@ -44,13 +44,13 @@ test.each([
   ['a layer of an author for this one time', {}, 7, { layer: -4 }, { ...usual, order: -4 }],
   ['a place that is not to be used', {}, null, { positionX: 0.2, useTransform: false }, usual],
   ['only another time to fade', { locked: true }, null, { fadeTime: 2 }, { ...usual, locked: true, fadeTime: 2 }],
-])('with %s set, VTube Studio is asked for just that', (_what, settings, layer, override, load) => {
+])('with %s set, an item is loaded with just these settings', (_what, settings, layer, override, load) => {
   cpUserData.setMeta('items', 'load:fan.png', settings)
   if (layer !== null) cpUserData.setMeta('items', 'order:fan.png', { order: layer })
   expect(itemLoad('fan.png', override)).toEqual(load)
 })
 
-test('a chosen layer also counts for an item with a place of its own; the guard ends for now and later', () => {
+test('the chosen layer also applies to an item with its own position, and an item can be pinned to the model again', () => {
   setLoadSettings('fan.png', { useTransform: true, order: 3, unpinFromModel: true })
   setLayer('fan.png', -2)
   expect(itemLoad('fan.png').order).toBe(-2)
@@ -59,7 +59,7 @@ test('a chosen layer also counts for an item with a place of its own; the guard 
   expect(isKeptOffModel('fan.png')).toBe(false)
 })
 
-test('how an item loads travels whole, and official packages change only their own items', () => {
+test('shared load settings of an item are complete, and official packages change only their own items', () => {
   setLayer('fan.png', 5)
   const config = itemResourceConfig({ id: 'fan.png', type: 'item', name: 'fan.png', raw: { cardId: 'fan.png' } })
   expect(config).toMatchObject({

@@ -124,7 +124,7 @@ test.each<[string, UnknownRecord, object, (string | undefined)[]]>([
   expect(told).toEqual(toldThen)
 })
 
-test('after a restart it waits for the model to come back', async () => {
+test('the reload waits until the model is back after a restart of VTube Studio', async () => {
   const result = await apply({
     cpGetModelConfigReloadStatus: [statusWith('restart'), cleanStatus],
     cpSyncModelConfig: { success: true, reloadDone: false, restartDone: true, applyMode: 'restart', modelID: 'inky' },
@@ -135,7 +135,7 @@ test('after a restart it waits for the model to come back', async () => {
   expect(bridge.journal.filter(name => name === 'cpGetHotkeys')).toHaveLength(3)
 })
 
-test('a look that fails does not make waiting work seem done', async () => {
+test('pending changes stay pending when their state cannot be read', async () => {
   bridge.reset({ cpGetModelConfigReloadStatus: [pending, noConnection, cleanStatus, noConnection] })
   const seen = []
   for (let look = 0; look < 4; look += 1) seen.push(await panel.reload.refresh())
@@ -147,7 +147,7 @@ test('a look that fails does not make waiting work seem done', async () => {
   ])
 })
 
-test('an answer that comes late does not undo what a later look has seen', async () => {
+test('a late answer about pending changes does not replace a newer one', async () => {
   const late = delay(5000).then(() => pending)
   bridge.reset({ cpGetModelConfigReloadStatus: [late, cleanStatus] })
   const looks = Promise.all([panel.reload.refresh(), panel.reload.refresh({ notifyTabs: false })])

@@ -175,7 +175,7 @@ test.each([
   ['answers at once', 0, true, []],
   ['takes its time', 5000, true, ['covered by cp.startingVtsForControlPanel', 'uncovered']],
   ['takes its time, and nobody waits for it any more', 5000, false, []],
-] as const)('one that runs already and %s', async (_case, time, isAwaited, expected) => {
+] as const)('while the panel opens, a running VTube Studio %s', async (_case, time, isAwaited, expected) => {
   vi.useFakeTimers()
   const answer = new Promise(resolve => setTimeout(() => resolve({ success: true }), time))
   bridge.reset({ checkVtsRunning: { success: true, vts_running: true }, ensureVtsReady: answer })

@@ -60,7 +60,7 @@ async function prepareWithOverlay(folder: string): Promise<RuntimeReadiness> {
   }, runtimeOverlayDelayMs)
   try {
     const result = await new VtsStart(folder).prepareEncryptedRuntime()
-    // The start of VTube Studio, which follows, tells that its disk is disconnected
+    // VTube Studio is started next, and that shows the message about a disconnected disk
     const isToldElsewhere = result.cancelled || isVtsDiskAway(result)
     if (!result.success && !isToldElsewhere && !modelsHandleProjectionFileInUse(pageObjects.modelsPage, result)) {
       showWarning(modelsResultReason(result) || i18n.t('cp.encryptedRuntimeFailed'))

@@ -4,7 +4,7 @@ import { i18n } from '../../../services/i18n.ts'
 import { showWarning } from '../../../utils/toast.ts'
 import type { TabId } from '../panel.ts'
 import type { CPTabBase, TabFolders, TabShareImport } from '../tab-base.ts'
-import { cpUserData, dataOf } from '../user-data.ts'
+import { cpUserData, requireTabData } from '../user-data.ts'
 import { whileBusy } from './busy-overlay.ts'
 import { withFreeShortcuts } from './free-shortcuts.ts'
 import { notesOn } from './import-notes.ts'
@@ -77,7 +77,7 @@ export async function applyTabBundle(
     return null
   }
   const { config, folders, resourceConfigs } = onlySharedCards(manifest, bundle)
-  if (config) dataOf(tabId, config)
+  if (config) requireTabData(tabId, config)
   // Add folders of cameras first. They keep their ids, so the folders below are merged with them
   const cards = await tab._applyImportedResourceConfigs(tabId, valuesIn(resourceConfigs))
   const { folderStore: store, afterImport } = options

@@ -29,7 +29,7 @@ test.each([
   expect(stepFrom(resource, strategy)).toMatchObject(step)
 })
 
-test('waits and pauses need no tab', () => {
+test('steps that wait or pause belong to no tab', () => {
   expect(workflowCreateSpecialStep('wait')).toMatchObject({ moduleId: 'workflow', durationMs: 300, preDelayMs: 300 })
   expect(workflowCreateSpecialStep('manual')).toMatchObject({ durationMs: 800, triggerMode: 'manual', preDelayMs: 0 })
 })

@@ -6,7 +6,7 @@ import { showSuccess, showWarning } from '../../../utils/toast.ts'
 import { ItemSceneConfigProtocol } from '../../control-panel/items/scenes/scene-config.ts'
 import { ItemSceneEditorDialog, type SceneEditorEdit } from '../../control-panel/items/scenes/scene-editor-dialog.ts'
 import type { SceneEditorItem } from '../../control-panel/items/scenes/scene-rows.ts'
-import { belongsTo, overridesSchema } from '../../control-panel/items/scenes/scene-verdict.ts'
+import { areOverridesOf, overridesSchema } from '../../control-panel/items/scenes/scene-verdict.ts'
 import type { WorkflowScript, WorkflowStep } from '../../control-panel/workflow/workflow-records.ts'
 import { type ItemSceneCalibrationTarget, itemSceneCalibrationTargets } from './item-scene-targets.ts'
 
@@ -27,7 +27,7 @@ export function readItemSceneCalibration(target: ItemSceneCalibrationTarget): It
 }
 
 function isOverridesFor({ identity }: ItemSceneCalibrationTarget, value: unknown): value is ItemOverrides {
-  return isRecord(value) && belongsTo(identity, value)
+  return isRecord(value) && areOverridesOf(identity, value)
 }
 
 /** Returns false if the storage is full. */

@@ -4,7 +4,7 @@ import type { CameraStore } from '../../control-panel/cameras/camera-store.ts'
 import { dependenciesOf } from '../dependencies.ts'
 import { managedDependencyId, managedDependencyKey } from '../resources/managed-ids.ts'
 import { workflowDependencyOldIds } from '../rewriting/old-ids.ts'
-import { belongsTo } from './storage-id.ts'
+import { belongsToPackage } from './storage-id.ts'
 
 /**
  * Differs from the mark of the official folder, since `ensureOfficialCameraFolder` merges all folders with that mark.
@@ -47,7 +47,7 @@ export function registerCameraFolders(
 function groupId(store: CameraStore, wanted: string, packageId: string): string {
   const ownId = `TVR_${managedDependencyKey(packageId, 'package')}_${wanted}`
   const holder = store.getFolder(wanted)
-  const isFree = !holder || (holder.source === groupSource && belongsTo(packageId, holder))
+  const isFree = !holder || (holder.source === groupSource && belongsToPackage(packageId, holder))
   return isFree && !store.getFolder(ownId) ? wanted : ownId
 }
 

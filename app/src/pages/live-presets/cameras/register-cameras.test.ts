@@ -126,7 +126,7 @@ test('cameras and groups of two creators stay apart, also with the same names', 
   })
   expect(shown).toEqual([[1], [2]])
   expect(store.getCameras()).toHaveLength(2)
-  // A copy for editing looks for its groups by these ids, and would add them once more
+  // A preset that is copied for editing finds its groups of cameras by these ids. Otherwise it would add them again
   const configs = presets.flatMap(preset => resourceConfigsFromLivePreset(preset, { installedAssets: new Map() }))
   const groups = configs.flatMap(({ id, data }) => (isRecord(data.folder) ? [[id, data.folder.id]] : []))
   expect(groups).toEqual([

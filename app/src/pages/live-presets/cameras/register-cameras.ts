@@ -31,12 +31,12 @@ export function storageIdOf(
   { packageId }: Pick<LivePresetSummary, 'packageId'>,
   store: CameraStore = cameraStoreInstance,
 ): string {
-  return resolveOfficialCameraStorageId(store, dataOf(camera, packageId))
+  return resolveOfficialCameraStorageId(store, cameraPatchOf(camera, packageId))
 }
 
 /** Returns true if the camera is new. */
 function registerCamera(store: CameraStore, folderId: string, camera: CameraDependency, packageId: string): boolean {
-  const data = dataOf(camera, packageId)
+  const data = cameraPatchOf(camera, packageId)
   const { stored, isNew } = storeOfficialCamera(store, data)
   const { id } = stored
   Object.assign(camera.dep, { installedResourceId: id, installedRuntimeName: id })
@@ -83,7 +83,10 @@ function updatedTexts({ meta }: CameraRecord, { nameI18n, bindingHintI18n, camer
   }
 }
 
-function dataOf({ dep, guide, ...camera }: CameraDependency, packageId: string): CameraPatch & { readonly id: string } {
+function cameraPatchOf(
+  { dep, guide, ...camera }: CameraDependency,
+  packageId: string,
+): CameraPatch & { readonly id: string } {
   const config = recordOf(dep.configData)
   const meta = recordOf(config.meta)
   const fallback = firstFilledText(config.name, camera.title, camera.cameraId)

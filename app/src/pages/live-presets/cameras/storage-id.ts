@@ -16,7 +16,7 @@ export function resolveOfficialCameraStorageId(store: Pick<CameraStore, 'getCame
   const packageId = firstFilledText(meta.packageId)
   const isFree = (id: string) => {
     const holder = store.getCamera(id)
-    return !holder || (isOfficial(holder) && (isOfficialFraming(id) || belongsTo(packageId, holder.meta)))
+    return !holder || (isOfficial(holder) && (isOfficialFraming(id) || belongsToPackage(packageId, holder.meta)))
   }
   const isOwn = (id: string) => {
     const holder = store.getCamera(id)
@@ -37,6 +37,6 @@ function isOfficialFraming(id: string): boolean {
 }
 
 /** Returns true for a camera or folder of this package, or of an unknown one. */
-export function belongsTo(packageId: string, { packageId: ownerId }: UnknownRecord = {}): boolean {
+export function belongsToPackage(packageId: string, { packageId: ownerId }: UnknownRecord = {}): boolean {
   return !ownerId || ownerId === packageId
 }

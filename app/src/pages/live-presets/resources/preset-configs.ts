@@ -128,7 +128,7 @@ function normalizeManagedResourceConfig(
       officialCameraKey: id,
     },
   }
-  // Groups of cameras also have their id in this member
+  // A group of cameras also has its id in `data.folder`
   const folder = isRecord(data.folder) && { folder: { ...data.folder, id } }
   return {
     ...config,

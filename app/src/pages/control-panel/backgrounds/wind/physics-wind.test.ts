@@ -29,7 +29,7 @@ const pass = (milliseconds: number) => vi.advanceTimersByTimeAsync(milliseconds)
 const sent = () => bridge.calls.splice(0).map(([, wind]) => (wind as PhysicsWindPayload).baseWind)
 const said = () => bridge.journal.splice(0).filter(text => text !== 'cpPhysicsWind')
 
-test('it blows until it is switched off', async () => {
+test('the wind blows until the user switches it off', async () => {
   await wind.toggle('physics_wind')
   await pass(2500)
   expect([wind.isOn, sent(), said()]).toEqual([true, [0, 45, 45, 45, 45], ['success cp.backgrounds.windStarted']])
@@ -47,14 +47,14 @@ test('new settings reach the wind that blows, at once and for good', async () =>
   wind.stop()
 })
 
-test('switched off while the first request is on its way, it stays off', async () => {
+test('the wind stays off when the user switches it off during its first request', async () => {
   void wind.toggle('physics_wind')
   void wind.toggle('physics_wind')
   await pass(5000)
   expect([wind.isOn, sent(), said()]).toEqual([false, [0, 45, 0], ['success cp.backgrounds.windStopped']])
 })
 
-test('one that does not begin is off, an outage later is told once, and a change of the model not at all', async () => {
+test('wind that VTube Studio refuses is off; a later failure is shown once, a change of the model is not', async () => {
   const refusal = { success: false, error: 'No physics' }
   bridge.answers.cpPhysicsWind = refusal
   await wind.toggle('physics_wind')
@@ -123,7 +123,7 @@ test('wind settings that equal the defaults do not count as set', () => {
   expect([wind.isSet, new PhysicsWind(() => {}).isSet]).toEqual([true, true])
 })
 
-test('what the sliders show is what is saved', () => {
+test('a wind preset gets only values that the sliders can show', () => {
   const strong = CP_PHYSICS_WIND_QUICK_PRESETS[2]?.force
   expect(onSliders({ ...CP_PHYSICS_WIND_DEFAULT, ...strong }).updateIntervalSeconds).toBe(0.7)
   expect(onSliders(CP_PHYSICS_WIND_DEFAULT)).toEqual(CP_PHYSICS_WIND_DEFAULT)

@@ -48,7 +48,7 @@ function folderOf(...members: readonly string[]): string {
 const pass = (milliseconds: number) => vi.advanceTimersByTimeAsync(milliseconds)
 
 describe('a camera', () => {
-  test('of up to 2 seconds is one move of VTube Studio, with the adjustment for the body added', async () => {
+  test('with up to 2 seconds is one move of VTube Studio, and fits the body type', async () => {
     store.setGlobalBodyType(BODY_TYPE_PRESETS.adult)
     const restoring = motion.restoreCamera(saved({ positionX: 1, size: -40, timeInSeconds: 2 }))
     await pass(1000)
@@ -60,7 +60,7 @@ describe('a camera', () => {
     expect([motion.state, motion.camera, vi.getTimerCount()]).toEqual(['idle', null, 0])
   })
 
-  test('of more is sent frame by frame: evenly, on its line, and at most one place a frame', async () => {
+  test('with more than 2 seconds is sent frame by frame, on a straight line', async () => {
     stage.put({ rotation: 350 })
     void motion.restoreCamera(saved({ positionX: 9, rotation: 10, timeInSeconds: 3 }))
     await pass(4000)
@@ -90,7 +90,7 @@ describe('a camera', () => {
     expect(stage.moves.at(-1)).toMatchObject({ to: { size: 30 }, seconds: 0 })
   })
 
-  test('without duration does not wait for the answer, and is told as done only by it', async () => {
+  test('without duration counts as reached only when VTube Studio has answered', async () => {
     stage.answerMs = 500
     stage.put({ size: 5 })
     const restoring = motion.restoreCamera(saved({ timeInSeconds: 0 }))
@@ -132,8 +132,8 @@ describe('a camera', () => {
   })
 })
 
-describe('while one moves', () => {
-  test('another takes over from where the model stands, and the same one again changes nothing', async () => {
+describe('while a camera moves', () => {
+  test('another camera starts from where the model is, and a second click on the same camera changes nothing', async () => {
     const slow = saved({ positionX: 10, timeInSeconds: 5 })
     const other = saved({ positionX: 2, timeInSeconds: 1 })
     void motion.restoreCamera(slow)
@@ -156,7 +156,7 @@ describe('while one moves', () => {
     expect(said()).toEqual(['success cp.camRestored'])
   })
 
-  test('of several clicks the last one counts', async () => {
+  test('only the last of several clicked cameras is shown', async () => {
     const cameras = [1, 2, 3, 4].map(positionX => saved({ positionX, timeInSeconds: 1 }))
     for (const camera of cameras) {
       void motion.restoreCamera(camera)
@@ -167,7 +167,7 @@ describe('while one moves', () => {
     expect(said()).toEqual(['success cp.camRestored'])
   })
 
-  test('a stop leaves the model half-way; also one that comes while the next camera waits', async () => {
+  test('a stop leaves the model half-way, also while the next camera waits', async () => {
     const [far, near] = [saved({ size: 10, timeInSeconds: 2 }), saved({ size: 1 })]
     const restoring = motion.restoreCamera(far)
     await pass(1000)
@@ -194,7 +194,7 @@ describe('while one moves', () => {
     expect([await stopping, said()]).toEqual([{ success: true, stopped: false }, []])
   })
 
-  test.each([0, 1])('a stop also comes before the first move, of %i s, is sent', async timeInSeconds => {
+  test.each([0, 1])('a stop before the first move, of %i s, leaves the model in place', async timeInSeconds => {
     stage.answerMs = 100
     void motion.restoreCamera(saved({ size: 10, timeInSeconds }))
     await pass(50)
@@ -203,7 +203,7 @@ describe('while one moves', () => {
     expect([stage.now.size, said()]).toEqual([0, ['success cp.cameras.stopped']])
   })
 
-  test('a reset stops it first', async () => {
+  test('a reset of the view stops the camera first', async () => {
     void motion.restoreCamera(saved({ size: 10, timeInSeconds: 4 }))
     await pass(2000)
     void motion.resetCameraView()
@@ -226,14 +226,14 @@ describe('a folder', () => {
     expect(said()).toEqual(['success cp.cameras.folderDone'])
   })
 
-  test('that is empty leaves what runs alone', async () => {
+  test('without cameras does not stop a moving camera', async () => {
     void motion.restoreCamera(saved({ size: 1 }))
     void motion.runFolder(folderOf())
     await pass(2000)
     expect(said()).toEqual(['warning cp.folder.empty', 'success cp.camRestored'])
   })
 
-  test('ends with a camera that is called out of it', async () => {
+  test('ends when the user clicks one of its cameras', async () => {
     const first = saved({ size: 1, timeInSeconds: 1 })
     void motion.runFolder(folderOf(first, saved({ size: 2 })))
     await pass(500)
@@ -266,7 +266,7 @@ test.each([0, 1, 3])('a camera of %i s has arrived although the answer came too 
   expect(said()).toEqual(['success cp.cameras.resetDone'])
 })
 
-test('while VTube Studio is gone nothing is told as done', async () => {
+test('no camera counts as reached while VTube Studio is closed', async () => {
   const [camera, instant] = [saved({ size: 1, name: 'near' }), saved({ size: 2, timeInSeconds: 0 })]
   stage.isGone = true
   void motion.restoreCamera(camera)

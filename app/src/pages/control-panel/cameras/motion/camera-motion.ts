@@ -32,6 +32,8 @@ export interface MoveMessages {
   readonly failureText?: string
   /** Shows a message only for a failure. */
   readonly silent?: boolean
+  /** For shows: whether an expression stays on after the move. */
+  readonly staysOn?: (file: string) => boolean
 }
 
 export type StopResult =
@@ -89,12 +91,12 @@ export class CameraMotion {
 
   /** Resolves when the model has arrived or another request has replaced this one. Shows a message if it fails. */
   async restoreCamera(cameraId: string, words: MoveMessages = {}): Promise<void> {
-    const { failureText = i18n.t('cp.camRestoreFailed'), silent = false } = words
+    const { failureText = i18n.t('cp.camRestoreFailed'), silent = false, staysOn } = words
     const camera = this.#parts.store.getCamera(cameraId)
     if (!camera) return
     await this.#execute('camera', cameraId, async (stop, start) => {
       try {
-        const { answer } = await this.#moveTo(camera, stop, start)
+        const { answer } = await this.#moveTo(camera, stop, start, staysOn)
         void answer.then(result => {
           if (stop.aborted) return
           if (!result.success) showFailure(failureText, reasonOf(result))
@@ -107,26 +109,31 @@ export class CameraMotion {
   }
 
   /** Resolves after all cameras of the folder, or when another request has replaced this one. */
-  async runFolder(folderId: string, { silent = false }: MoveMessages = {}): Promise<void> {
+  async runFolder(folderId: string, { silent = false, staysOn }: MoveMessages = {}): Promise<void> {
     const { store } = this.#parts
     const folder = store.getFolder(folderId)
     if (!folder) return
     const members = store.getMembers(folderId)
     if (members.length === 0) return showWarning(i18n.t('cp.folder.empty'))
     await this.#execute('folder', folderId, async (stop, start) => {
-      const areAllDone = await this.#runMembers(members, stop, start)
+      const areAllDone = await this.#runMembers(members, stop, start, staysOn)
       const showsSuccess = areAllDone && !stop.aborted && !silent
       if (showsSuccess) showSuccess(i18n.t('cp.cameras.folderDone', { name: folder.name }), 'stage')
     })
   }
 
-  async #runMembers(members: readonly string[], stop: AbortSignal, start: ModelPlacement | null): Promise<boolean> {
+  async #runMembers(
+    members: readonly string[],
+    stop: AbortSignal,
+    start: ModelPlacement | null,
+    staysOn: MoveMessages['staysOn'],
+  ): Promise<boolean> {
     let [placement, areAllDone] = [start, true]
     for (const [index, cameraId] of members.entries()) {
       if (stop.aborted) break
       const camera = this.#parts.store.getCamera(cameraId)
       if (!camera) continue
-      const isDone = await this.#runMember(camera, stop, placement)
+      const isDone = await this.#runMember(camera, stop, placement, staysOn)
       areAllDone &&= isDone
       if (stop.aborted) break
       this.#show({ id: cameraId, isMoving: false })
@@ -136,9 +143,14 @@ export class CameraMotion {
     return areAllDone
   }
 
-  async #runMember(camera: CameraRecord, stop: AbortSignal, start: ModelPlacement | null): Promise<boolean> {
+  async #runMember(
+    camera: CameraRecord,
+    stop: AbortSignal,
+    start: ModelPlacement | null,
+    staysOn: MoveMessages['staysOn'],
+  ): Promise<boolean> {
     try {
-      const { answer } = await this.#moveTo(camera, stop, start)
+      const { answer } = await this.#moveTo(camera, stop, start, staysOn)
       const result = await answer
       if (result.success || stop.aborted) return true
       throw new Error(reasonOf(result))
@@ -148,13 +160,25 @@ export class CameraMotion {
     }
   }
 
-  async #moveTo(camera: CameraRecord, stop: AbortSignal, start: ModelPlacement | null) {
+  async #moveTo(
+    camera: CameraRecord,
+    stop: AbortSignal,
+    start: ModelPlacement | null,
+    staysOn: MoveMessages['staysOn'],
+  ) {
     this.#show({ id: camera.id, isMoving: true })
     const seen = start ?? (await this.#model.look())
     const from = seen ?? this.#model.lastKnown
     if (!from) throw new Error('获取当前镜头位置失败')
     const { timeInSeconds: seconds, expressionIds: expressions } = camera
-    const move = { from, isSeen: seen !== null, to: this.#parts.store.placementFor(camera), seconds, expressions }
+    const move = {
+      from,
+      isSeen: seen !== null,
+      to: this.#parts.store.placementFor(camera),
+      seconds,
+      expressions,
+      staysOn,
+    }
     return moveModel(move, { model: this.#model, expressions: this.#expressions }, stop)
   }
 

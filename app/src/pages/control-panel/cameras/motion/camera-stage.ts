@@ -33,7 +33,7 @@ export function liveCameraStage(panel: Pick<Panel, 'hotkeys' | 'getTab'>): Camer
     },
     async toggleExpression(file) {
       const hotkey = panel.hotkeys.find(each => each.file === file)
-      // Not by a direct request: the tab also shows the change, and shows compare with it
+      // Through the expressions tab, so that its cards and a playing workflow know of the change
       return hotkey && panel.getTab('expressions')?.triggerHotkeyForWorkflow(hotkey.hotkeyID)
     },
   }

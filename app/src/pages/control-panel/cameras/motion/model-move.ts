@@ -24,6 +24,8 @@ export interface ModelMove {
   readonly seconds: number
   /** Turned on while the model moves. They stay on afterwards if no expression was on before. */
   readonly expressions: readonly string[]
+  /** For shows: whether an expression stays on after the move. */
+  readonly staysOn?: ((file: string) => boolean) | undefined
 }
 
 export interface MoveEnd {
@@ -68,7 +70,9 @@ export async function moveModel(
   const before = (await earlier) ?? []
   // Keep what the user or a workflow has turned on or off during the move
   const added = move.expressions.filter(file => !before.includes(file))
-  const removing = !stop.aborted && before.length > 0 ? expressions.remove(added) : null
+  const { staysOn = () => before.length === 0 } = move
+  const leaving = added.filter(file => !staysOn(file))
+  const removing = !stop.aborted && leaving.length > 0 ? expressions.remove(leaving) : null
   if (isThere) await removing
   return { answer: seen(answer) }
 }

@@ -38,7 +38,7 @@ test('an item on stage follows the mouse: the newest place goes to VTube Studio,
   expect(bridge.calls[0]?.[1]).toMatchObject({ instanceId: 'a', size: 1, live: true, timeInSeconds: 0.0625 })
 })
 
-test('one that is not there comes once, however often it is asked for, and not at all when VTube Studio refuses', async () => {
+test('a preview loads a missing item only once, and fails when VTube Studio refuses', async () => {
   bridge.answers.cpLoadItem = [
     { success: false, error: 'full' },
     { success: true, instanceID: 'b' },
@@ -68,7 +68,7 @@ test('the pad reaches from corner to corner, and shows what lies beyond on its e
   expect(dotAt({ positionX: 7, positionY: 0 })).toEqual({ left: 100, top: 50 })
 })
 
-test('typed numbers stay as they are; an empty layer is none, and any new place is used', () => {
+test('the load settings keep typed numbers, and an empty field means no layer', () => {
   const form = withPosition(formOf(getLoadSettings('fan.png')), { positionX: 0.123456, rotation: '10.', order: '' })
   expect(form.numbers).toMatchObject({ positionX: '0.123', rotation: '10.', order: '', fadeTime: '0.5' })
   expect(settingsIn(form)).toMatchObject({ useTransform: true, rotation: 10, order: null, size: 0.32 })

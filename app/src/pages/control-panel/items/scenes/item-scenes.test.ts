@@ -67,7 +67,7 @@ test('a scene that would restart VTube Studio does nothing when the user refuses
   expect(bridge.journal).not.toContain('reload')
 })
 
-test('a model without the key gets it, and the scene is tried once more, not again and again', async () => {
+test('a model without the hotkey for item scenes gets it, and the scene is loaded once more', async () => {
   bridge.answers.cpPrepareItemScene = [noHotkey, { success: true }]
   status = { ...cleanStatus, needsReload: true }
   expect(await apply()).toMatchObject({ success: true })
@@ -80,7 +80,7 @@ test('a model without the key gets it, and the scene is tried once more, not aga
   expect(bridge.journal).toEqual(['cpPrepareItemScene', check, 'cpPrepareItemScene', expect.stringMatching(/^warning/)])
 })
 
-test('a step without a scene touches nothing; scenes come one after the other', async () => {
+test('a step without an item scene changes nothing, and two scenes load one after the other', async () => {
   expect(await player.apply('tea', { step: { params: {} } })).toMatchObject({ reason: 'missing_item_scene_config' })
   expect(bridge.calls).toEqual([])
 
@@ -93,7 +93,7 @@ test('a step without a scene touches nothing; scenes come one after the other', 
   expect(await Promise.all(both)).toMatchObject([{ success: false }, { success: true }])
 })
 
-test('a second click joins the first; a scene that is gone says so', async () => {
+test('a click on a second item scene is ignored while the first loads, and a damaged scene is refused', async () => {
   const resolve = vi.fn(() => sceneResource(scene))
   const stage = { layersOnStage: () => [], isOutdated: () => false, noteRemoved: () => {} }
   const runs = new SceneRuns({ ...stage, player, refresh: async () => false, resolve, onChange: () => {} })

@@ -38,14 +38,14 @@ test.each([
   })
 })
 
-test('without a template there is no scene, whatever else there is', () => {
+test('a record without a template is no item scene', () => {
   for (const params of [null, 'x', [], {}, { itemSceneConfig: { bindings } }, { itemSceneBindings: bindings }]) {
     expect(protocol.normalize(params)).toBeNull()
     expect(protocol.fromStep({ params })).toBeNull()
   }
 })
 
-test('what was said first counts, also when it was "nothing"; members of packages stay', () => {
+test('the members of an item scene’s configuration count more than those around it, also when they are empty', () => {
   const given = { ...config, installReady: true, runtimeSceneName: '', includeModelSpecific: null, targetModelID: null }
   const params = { itemSceneConfig: given, targetModelID: 'inky', includeModelSpecific: false }
   expect(protocol.normalize(params, { targetModelName: ' Inky ' })).toMatchObject({
@@ -88,11 +88,11 @@ test.each([
   ['Item Scene 必须使用启动器固定运行槽', { runtimeSceneName: '' }],
   ['挂件位置校准与当前 Item Scene 不匹配', { itemOverrides: { ...overrides, sourceTemplateSha256: '' } }],
   ['挂件位置校准包含无效或重复的挂件层', { itemOverrides: { ...overrides, items: [{ bindingId: 'sign' }] } }],
-])('the verdict is "%s"', (reason, change) => {
+])('checking an item scene returns "%s"', (reason, change) => {
   const verdict = protocol.validateRuntimeConfig({ ...protocol.normalize(config), ...change })
   expect(verdict).toEqual({ valid: reason === '', reason })
 })
 
-test('nothing is no scene', () => {
+test('an item scene without a configuration is refused', () => {
   expect(protocol.validateRuntimeConfig(null).reason).toBe('Item Scene 配置缺失')
 })

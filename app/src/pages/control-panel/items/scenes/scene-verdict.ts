@@ -55,7 +55,10 @@ const checks: readonly (readonly [reason: string, isMet: (parts: Parts) => boole
     'Item Scene 必须使用启动器固定运行槽',
     ({ given }) => given.runtimeSceneName === sceneSlot.name && given.runtimeSceneGroup === sceneSlot.group,
   ],
-  ['挂件位置校准与当前 Item Scene 不匹配', ({ overrides, template }) => !overrides || belongsTo(template, overrides)],
+  [
+    '挂件位置校准与当前 Item Scene 不匹配',
+    ({ overrides, template }) => !overrides || areOverridesOf(template, overrides),
+  ],
   [
     '挂件位置校准包含无效或重复的挂件层',
     ({ overrides, described }) => !overrides || idsIn(overrides.items)?.isSubsetOf(described ?? new Set()) === true,
@@ -65,7 +68,7 @@ const checks: readonly (readonly [reason: string, isMet: (parts: Parts) => boole
 export const overridesSchema = 'tvr_item_scene_calibration_v1'
 
 /** Whether the user's changes to layers belong to this scene. */
-export function belongsTo(
+export function areOverridesOf(
   template: { readonly templateSha256?: unknown },
   { schema, sourceTemplateSha256, items }: UnknownRecord,
 ): boolean {

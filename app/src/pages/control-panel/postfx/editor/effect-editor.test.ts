@@ -103,7 +103,7 @@ test('without values nothing is sent, for VTube Studio would reset all effects',
   expect(bridge.calls.map(([name]) => name)).toEqual(['cpGetPPEffectsDetail', 'cpSavePPPreset'])
 })
 
-test('restricted effects stay out of it unless VTube Studio allows them', async () => {
+test('the effect editor leaves out restricted effects unless VTube Studio allows them', async () => {
   await editor.save('Glow')
   expect(bridge.calls[0]?.slice(2)).toEqual([0, false, false])
   expect(sent('ModelGlitch_Explode')).toEqual([undefined])
@@ -116,7 +116,7 @@ test('restricted effects stay out of it unless VTube Studio allows them', async 
   expect(sent('Bloom_Tint')).toEqual(['12ab5640'])
 })
 
-test('what VTube Studio did not take is not saved as the preset', async () => {
+test('the effect editor saves no values that VTube Studio has refused', async () => {
   bridge.answers.cpUpdatePPValues = { success: false, error: 'settings open' }
   expect(await editor.save('Glow')).toMatchObject({ success: false, error: 'settings open' })
   expect(bridge.journal).toEqual(['cpUpdatePPValues'])
@@ -131,7 +131,7 @@ test('an outage is told once, however much the user moves', async () => {
   expect(bridge.journal.filter(text => text.startsWith('warning'))).toEqual(['warning gone'])
 })
 
-test('nothing is edited any more that was deleted', async () => {
+test('the effect editor closes when its preset is deleted', async () => {
   Object.assign(bridge.answers, {
     cpDeletePPPreset: { success: true },
     cpGetPPState: { success: false, error: 'gone' },
@@ -209,7 +209,7 @@ test.each<[string, { activePreset: string; activeEffectCount: number }, () => un
   expect(bridge.calls.findLast(([name]) => String(name).includes('PP'))).toEqual(last)
 })
 
-test('values that no preset has come back too', async () => {
+test('leaving the effect editor also restores values that belong to no preset', async () => {
   editor.close()
   stage.show({ activePreset: '', activeEffectCount: 1 })
   await editor.rememberEffects()
@@ -222,7 +222,7 @@ test('values that no preset has come back too', async () => {
   expect(sent('SimpleOverlay_TextureFile').at(-1)).toBe('beach.png')
 })
 
-test('what is saved, or was never touched, is left without a question or a change', async () => {
+test('leaving the effect editor asks nothing if all changes are saved', async () => {
   editor.change('Bloom_Strength', '0.9')
   expect(editor.hasUnsaved).toBe(true)
   await editor.save('Glow')

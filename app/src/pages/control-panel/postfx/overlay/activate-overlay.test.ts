@@ -74,14 +74,14 @@ async function bring(preset: ColorOverlayPreset, answers: object, options = {}) 
   return { outcome, seconds, triggers: bridge.calls.filter(([name]) => name === 'cpCoTrigger').length }
 }
 
-test('it counts only what VTube Studio shows, also after a request without an answer', async () => {
+test('a colour overlay counts as on only when VTube Studio shows it, also after a lost answer', async () => {
   const answers = { cpCoTrigger: silence, cpCoStatus: [silence, status(dark), status(lit)] }
   const { outcome, triggers } = await bring(pink, answers)
   expect(outcome).toMatchObject({ success: true, confirmed: true, triggerAttempts: 1, overlay: lit })
   expect(triggers).toBe(1)
 })
 
-test('off is not sent where it is off already', async () => {
+test('a colour overlay that is off is not turned off again', async () => {
   expect(await bring(off, { cpCoStatus: status(neutral) })).toMatchObject({
     outcome: { confirmed: true, alreadyApplied: true, triggerAttempts: 0 },
     triggers: 0,
@@ -89,25 +89,25 @@ test('off is not sent where it is off already', async () => {
   expect(await bring(off, {}, { preflightStatus: false })).toMatchObject({ triggers: 1 })
 })
 
-test('a silent VTube Studio is never asked twice', async () => {
+test('a colour overlay is triggered only once while VTube Studio is silent', async () => {
   const { outcome, triggers, seconds } = await bring(pink, { cpCoStatus: silence })
   expect(outcome).toMatchObject({ code: 'CO_APPLY_UNCONFIRMED', apiRecovered: false, triggerAttempts: 1 })
   expect([triggers, Math.round(seconds)]).toEqual([1, 30])
 })
 
-test('one that falls silent after its first answer is not asked twice either', async () => {
+test('a colour overlay is triggered only once when VTube Studio falls silent after its first answer', async () => {
   const cpCoStatus = [status(dark), ...Array(60).fill(silence), status(lit)]
   expect(await bring(pink, { cpCoStatus })).toMatchObject({ outcome: { confirmed: true }, triggers: 1 })
 })
 
-test('one that was just closing is not waited for', async () => {
+test('a colour overlay does not wait for a VTube Studio that was closing', async () => {
   const checkVtsRunning = [true, false].map(vts_running => ({ success: true, vts_running }))
   const { outcome, seconds } = await bring(pink, { cpCoTrigger: silence, cpCoStatus: silence, checkVtsRunning })
   expect(outcome).toMatchObject({ code: 'CO_APPLY_UNCONFIRMED', triggerAttempts: 1 })
   expect(Math.round(seconds)).toBe(6)
 })
 
-test('one that shows something else is asked again after its pause', async () => {
+test('a colour overlay is triggered again when VTube Studio shows another one', async () => {
   const { outcome, triggers, seconds } = await bring(pink, { cpCoStatus: status(dark) })
   expect(outcome).toMatchObject({ code: 'CO_APPLY_UNCONFIRMED', apiRecovered: true, triggerAttempts: 2 })
   expect(triggers).toBe(2)

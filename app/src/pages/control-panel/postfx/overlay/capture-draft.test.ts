@@ -17,7 +17,7 @@ test.each([
   else expect(made).toBeNull()
 })
 
-test('a window goes by its title', () => {
+test('a captured window is named by its title', () => {
   const sources = { screen, window }
   const draft = { ...captureDraft(sources), mode: 'window', chosen: { screen: '', window: 'Game' } } as const
   expect(capturePreset(draft, sources)).toMatchObject({ name: 'Game', window_name: 'Game', display_id: '' })

@@ -91,7 +91,7 @@ export function idsOfOthers(
  */
 export function initialGroups(groups: readonly PublishGroup[], { presets }: PublishMeta): readonly PublishGroup[] {
   const orderOf = ({ id }: WorkflowScript) => publishedOrder(presets[id]) ?? Number.POSITIVE_INFINITY
-  // A typed number says nothing about the place of the preset's folder
+  // A number that the creator typed orders the preset within its folder, but not the folder
   const placeOf = (script: WorkflowScript) =>
     ownOrder(presets[script.id]) === null ? orderOf(script) : Number.POSITIVE_INFINITY
   const before = (one: number, other: number) => (one === other ? 0 : one - other)

@@ -4,7 +4,7 @@ import { i18n } from '../../../../services/i18n.ts'
 import { inUserLanguage } from '../../../../services/user-language.ts'
 import { showWarning } from '../../../../utils/toast.ts'
 import type { BundleImport, Panel, TabId } from '../../panel.ts'
-import { dataOf } from '../../user-data.ts'
+import { requireTabData } from '../../user-data.ts'
 import type { WorkflowScript } from '../../workflow/workflow-records.ts'
 import { describeBundleType } from '../bundle-labels.ts'
 import { whileBusy } from '../busy-overlay.ts'
@@ -47,7 +47,7 @@ async function applyPanelBundle(panel: Panel, bundle: ImportedBundle): Promise<r
   const { resourceConfigs, tabs } = bundle.manifest
   const workflowTab = panel.getTab('workflow')
   // Check all tabs first, so that damaged data throws before anything has changed
-  for (const [tabId, { config }] of recordsIn(recordOf(tabs))) if (config) dataOf(tabId, config)
+  for (const [tabId, { config }] of recordsIn(recordOf(tabs))) if (config) requireTabData(tabId, config)
   // Add cameras first. They keep their ids, which the tab's folders use
   const configs = workflowTab ? valuesIn(resourceConfigs) : []
   const cardIds = workflowTab ? await applyImportedWorkflowResourceConfigs(workflowTab, configs) : new Map()

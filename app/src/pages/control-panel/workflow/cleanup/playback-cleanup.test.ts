@@ -112,7 +112,7 @@ test('the user is not asked about items that are only fading out', async () => {
   expect(await cleanup.chooseExistingItems()).toBe('none')
 })
 
-test('what cannot be seen is kept', async () => {
+test('the items of the last show stay when their list cannot be read', async () => {
   bridge.answers.cpGetItems = { success: false, error: 'No connection' }
   expect(await cleanup.chooseExistingItems()).toBe('keep')
   bridge.answers.cpGetItems = { success: true, items: [], itemsInSceneCount: 0 }

@@ -81,7 +81,7 @@ async function run(options: CleanupOptions): Promise<CleanupResult> {
   const actions = selectedActions(settings)
   const resets = actions.map(async key => ({ key, error: await clearFromScene(panel, key, options.keptItems) }))
   const [answers] = await Promise.all([Promise.all(resets), options.silent || clearPresetModelStyleLayer(panel)])
-  if (actions.length === 0) return { success: true, skipped: true, ...resultOf([], []) }
+  if (actions.length === 0) return { success: true, skipped: true, ...problemMembers([], []) }
   // Last, because VTube Studio may stop answering for seconds while it changes its lighting
   const overlay = settings.postfx && options.colorOverlay !== false ? await resetColorOverlay(panel) : null
   const overlayFailures = failuresIn([{ key: 'colorOverlay', error: overlay }])
@@ -95,7 +95,7 @@ async function run(options: CleanupOptions): Promise<CleanupResult> {
     showSuccess(i18n.t('cp.playbackCleanup.cleaned', { items: summary(settings) }))
   }
   if (warned.length > 0) showToast(i18n.t('cp.playbackCleanup.colorOverlayStillBusy'), 'warning', 30_000)
-  return { success: failed.length === 0, ...resultOf(failed, warned) }
+  return { success: failed.length === 0, ...problemMembers(failed, warned) }
 }
 
 export async function showFailedCleanup(failed: readonly CleanupKey[]): Promise<void> {
@@ -115,7 +115,7 @@ function failuresIn(
   return answers.flatMap(({ key, error }) => (error === null ? [] : { key, error }))
 }
 
-function resultOf(failed: readonly CleanupFailure[], warned: readonly CleanupFailure[]) {
+function problemMembers(failed: readonly CleanupFailure[], warned: readonly CleanupFailure[]) {
   return {
     failed: failed.map(({ key }) => key),
     errors: failed.map(({ error }) => error),

@@ -80,7 +80,7 @@ test('pasted clips begin at the playhead of the workflow that is open, as often 
   expect(new Set(other.steps.map(({ id }) => id)).size).toBe(4)
 })
 
-test('what is deleted leaves the selection, and nothing chosen deletes nothing', () => {
+test('deleted clips are no longer selected, and without a selection nothing is deleted', () => {
   expect(removeClips(tab, tab._selectedStepIds)).toBe(false)
   setSelected(tab, ['a', 'b', 'audio:song'])
   removeClips(tab, new Set(['step:a']))
@@ -89,7 +89,7 @@ test('what is deleted leaves the selection, and nothing chosen deletes nothing',
   expect([clips(), script.audio, tab._selectedStepIds.size]).toEqual([['C 3500 2'], null, 0])
 })
 
-test('what goes with its lane leaves the selection too', async () => {
+test('clips that are deleted with their lane are no longer selected', async () => {
   setSelected(tab, ['a', 'c', 'audio:song'])
   await deleteLane(tab, 'track_2')
   await deleteLane(tab, 'track_3')

@@ -77,7 +77,7 @@ test('a run reloads a model that lacks the key for item scenes, unless it loads 
   expect(warningsFor('itemScene beach')).toBe(reloadsFirst)
   expect(warningsFor('itemScene beach, model yuzu')).toBe(reloadsFirst)
   expect(warningsFor('model yuzu, itemScene beach')).toBe('')
-  // Steps that wait for a reload and scenes are one sum
+  // The number counts both the steps that wait for a reload and the item scenes
   const pending = { mode: 'reload', count: 2, reason: '' } as const
   expect(warningsFor('itemScene beach', pending)).toBe('Needs model reload: 3 items - some steps need reload')
   hotkeys.push({ hotkeyID: '5eed1a00ff', name: '', file: '', type: 'ToggleItemScene', active: false })

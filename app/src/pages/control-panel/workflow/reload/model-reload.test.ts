@@ -81,7 +81,7 @@ test.each([
   expect(host.cp.applyUnifiedModelConfigReload).toHaveBeenCalledTimes(row.restarts)
 })
 
-test('where nothing waits any more the marks go without a reload', async () => {
+test('the reload marks of steps go without a reload when the model needs none any more', async () => {
   host.status = cleanStatus
   expect([await run(false), flags()]).toEqual([true, [false, false]])
   expect(host.cp.applyUnifiedModelConfigReload).not.toHaveBeenCalled()
@@ -95,7 +95,7 @@ test('while it is unknown whether the model needs a reload, steps stay marked, a
   expect(host.cp.applyUnifiedModelConfigReload).not.toHaveBeenCalled()
 })
 
-test('what the model has got elsewhere no step asks for any more', () => {
+test('steps lose their reload marks once the model has their changes', () => {
   const flagsAfterClearing = (status: Partial<typeof pending>) => {
     host.status = { ...pending, ...status }
     reload.clearOutdatedReloadFlags(current())

@@ -67,7 +67,7 @@ function isAhead(step: WorkflowStep, playheadMs: number): boolean {
 function isStillThere(panel: Panel, step: WorkflowStep): boolean {
   if (step.moduleId !== 'expressions' && step.moduleId !== 'items') return false
   const { type, loadedCount } = recordOf(resourceOf(panel, step)?.raw)
-  return loadedCount !== 0 && type !== 'ToggleExpression'
+  return loadedCount !== 0 && type !== 'ToggleExpression' && step.type !== 'expressionFolder'
 }
 
 /** Yields the repetitions of a step: one at its end, and for a loop one after each length until `untilMs`. */

@@ -71,15 +71,15 @@ async function clearBefore({ steps }: WorkflowScript, existingItems: ExistingIte
   const isAutomatic = CPPlaybackCleanup.shouldAutoRun()
   if (!isAutomatic && existingItems !== 'clear') return false
   const storedSettings = CPPlaybackCleanup.settings()
-  const settings = isAutomatic ? { ...storedSettings, ...itemsFor[existingItems] } : { ...storedSettings, ...onlyItems }
+  const settings = { ...storedSettings, ...(isAutomatic ? itemSettings[existingItems] : onlyItemsCleared) }
   const result = await CPPlaybackCleanup.run({ settings, silent: true, colorOverlay: false, strictColorOverlay: false })
   if (!result.success) await showFailedCleanup(result.failed)
   return isAutomatic && storedSettings.postfx && !domainsOf(steps).colorOverlay
 }
 
-const itemsFor = { keep: { items: false }, clear: { items: true }, none: {} } as const
+const itemSettings = { keep: { items: false }, clear: { items: true }, none: {} } as const
 
-const onlyItems = { enabled: true, expressions: false, items: true, postfx: false, camera: false }
+const onlyItemsCleared = { enabled: true, expressions: false, items: true, postfx: false, camera: false }
 
 /** Returns the ids of all loaded item instances, also of web pages that only an item scene can load. */
 async function loadedItems(): Promise<readonly string[]> {
