@@ -19,6 +19,14 @@ export interface ModelCatalogEntry {
   readonly metadata?: UnknownRecord
   /** True while names and metadata haven't been read yet. */
   readonly metadata_pending?: boolean
+  /** Where the model's file was, in order of time. Missing if the file was never moved or renamed. */
+  readonly places?: readonly ModelPlace[]
   /** Address of the icon for an `<img>`. Missing when the model has none. */
   readonly iconBase64?: string
+}
+
+export interface ModelPlace {
+  readonly path: string
+  /** Time since when the file is there, in milliseconds since 1970. 0 for its first place. */
+  readonly since: number
 }

@@ -5,7 +5,10 @@ export type VtsPathValidation =
   | {
       readonly valid: false
       readonly cancelled?: true
-      /** True when VTube Studio may still be in the folder, whose disk is disconnected. */
+      /**
+       * True when VTube Studio may still be in the folder, whose disk is disconnected. Without `cancelled`, the user
+       * wasn't asked for another folder and doesn't know yet.
+       */
       readonly mayReturn?: true
       readonly error?: string
     }

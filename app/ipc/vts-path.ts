@@ -1,5 +1,5 @@
 import type { MessageBox } from '../../platform/shell/types.ts'
-import { mayBeVtsFolder, searchVts } from '../../platform/vts-search.ts'
+import { type FoundVts, mayBeVtsFolder, searchVts } from '../../platform/vts-search.ts'
 import { SingleFlight } from '../../shared/async/single-flight.ts'
 import { errorText } from '../../shared/results.ts'
 import { registerHandlers } from '../bridge/host.ts'
@@ -17,9 +17,7 @@ export function register(): void {
   registerHandlers(vtsFolderRequests, {
     async validateAndFixVtsPath(currentPath, globalEdition) {
       try {
-        const current = currentPath ?? ''
-        const verdict = await validateAndFix(current, vtsFolderTexts(globalEdition === true))
-        return !verdict.valid && (await mayBeVtsFolder(current)) ? { ...verdict, mayReturn: true } : verdict
+        return await validateAndFix(currentPath ?? '', vtsFolderTexts(globalEdition === true))
       } catch (error) {
         return { valid: false, error: errorText(error) }
       }
@@ -37,6 +35,13 @@ async function validateAndFix(current: string, texts: Texts): Promise<VtsPathVal
   const found = await searchVts((...parts) => state.logger?.info(...parts))
   state.logger?.info('[validate-vts] 自动查找结果:', found?.folder ?? '', found?.method ?? '')
 
+  const mayReturn = await mayBeVtsFolder(current)
+  if (!found && mayReturn) return { valid: false, mayReturn }
+  const verdict = await chooseOtherFolder(current, found, texts)
+  return mayReturn && !verdict.valid ? { ...verdict, mayReturn } : verdict
+}
+
+async function chooseOtherFolder(current: string, found: FoundVts | null, texts: Texts): Promise<VtsPathValidation> {
   if (found) {
     if (await isAccepted('question', texts.found, texts.foundLines(current, found.folder)))
       return acceptFolder(found.folder)

@@ -59,10 +59,10 @@ export const exportPackageFile = storeCommand<ExportedPackage>(async ({ args, pr
   ...(await exportPackage(v.parse(exportRequest, args.record), progress)),
 }))
 
-export const listPackages = storeCommand<PackageList>(async ({ log }) => ({
-  success: true,
-  packages: await checkPackages(log),
-}))
+export const listPackages = storeCommand<PackageList>(async ({ log }) => {
+  await clearEarlierStores()
+  return { success: true, packages: await checkPackages(log) }
+})
 
 export const clearPackages = storeCommand<ClearedPackages>(async () => ({
   success: true,
@@ -84,7 +84,6 @@ export const remoteCatalogue = storeCommand<Catalogue>(async ({ args, log }) => 
 export const prune = storeCommand<PrunedPackages>(async ({ args }) => {
   const { packages, edition } = v.parse(v.object({ packages: listOf(catalogEntry), edition: text }), args.record)
   const pruned = await prunePackages(packages, edition)
-  await clearEarlierStores()
   return { success: true, prunedCount: pruned.length, pruned }
 })
 
@@ -112,10 +111,10 @@ export const syncRemote = storeCommand<SyncedPackages>(async ({ args, progress, 
   return { success: true, downloaded, skipped: skipped.map(({ packageId }) => ({ packageId })), failed }
 })
 
-export const livePresetList = storeCommand<PresetList>(async ({ log }) => ({
-  success: true,
-  ...(await listPresets(log)),
-}))
+export const livePresetList = storeCommand<PresetList>(async ({ log }) => {
+  await clearEarlierStores()
+  return { success: true, ...(await listPresets(log)) }
+})
 
 export const livePresetWorkflow = storeCommand<PresetWorkflow>(async ({ args, log }) => {
   return { success: true, ...(await readPresetWorkflow(v.parse(presetRequest, args.record), log)) }

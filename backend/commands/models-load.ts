@@ -10,7 +10,7 @@ import { modelIDOf } from '../runtime/projection.ts'
 import { findRuntime, projectedFolders } from '../runtime/record.ts'
 import { consumeWantedModel, storeWantedModel } from '../runtime/wanted-model.ts'
 import { refusalText, VtsRefusal } from '../vts/errors.ts'
-import { installationAt } from '../vts/installation.ts'
+import { type Installation, installationAt, runningProgram } from '../vts/installation.ts'
 import { loadModel as loadInVts } from '../vts/model-file-reload.ts'
 import { type Session, withOneShotSession } from '../vts/session.ts'
 
@@ -27,8 +27,10 @@ async function load({ args, progress, log }: CommandContext): Promise<AnyAnswer>
     await storeWantedModel(vtsFolder, entry?.name ?? '')
     return notPrepared
   }
+  const installation = installationAt(vtsFolder)
+  if (entry && (await wasMovedSinceStart(entry, installation))) return notListed
   progress({ key: 'progress.loadingModel', message: '启动模型...', scope: 'model' })
-  const result = await withOneShotSession(installationAt(vtsFolder), log, session =>
+  const result = await withOneShotSession(installation, log, session =>
     loadListed(session, modelID, isEncrypted ? undefined : (entry?.model_name ?? name)),
   ).catch(describeFailure)
   if (isEncrypted && result === notListed) await storeWantedModel(vtsFolder, entry.name)
@@ -45,6 +47,19 @@ function findByName(models: readonly ModelCatalogEntry[], wanted: string): Model
     models.find(model => isWanted(model.model_name) || isWanted(model.name))
   )
 }
+
+/**
+ * True when the model was moved or renamed while VTube Studio runs. VTube Studio still looks for it at the old place, and
+ * would leave the stage empty.
+ */
+async function wasMovedSinceStart({ places, path }: ModelCatalogEntry, installation: Installation): Promise<boolean> {
+  const vts = places ? await runningProgram(installation) : null
+  if (!vts) return false
+  const listedAt = vts.startedAt + listingMs
+  return places?.findLast(({ since }) => since <= listedAt)?.path !== path
+}
+/** VTube Studio lists its models no earlier than this after its start. */
+const listingMs = 1000
 
 /**
  * Returns the id under which VTube Studio knows an encrypted model. Null when the runtime isn't up or has not unpacked
@@ -68,8 +83,8 @@ async function loadListed(session: Session, id: string | undefined, name: string
   if (model.modelLoaded) return { success: true, modelID: model.modelID }
   const outcome = await loadInVts(session, model.modelID, Date.now() + 60_000)
   if (outcome === 'gone') return notConnected
-  // VTube Studio has accepted the model; a big one may take longer to appear
-  return outcome === 'loaded' || outcome === 'loading' ? { success: true, modelID: model.modelID } : rejected
+  if (outcome === 'loading') return notShown
+  return outcome === 'loaded' ? { success: true, modelID: model.modelID } : rejected
 }
 
 const notPrepared = failed(
@@ -85,6 +100,14 @@ const notConnected = failed(
   { code: 'VTS_API_NOT_READY' },
 )
 const notListed = failed(refusalText(152), { code: 'MODEL_NOT_AVAILABLE_IN_VTS' })
+const notShown = failed(
+  {
+    zh: 'VTube Studio 一分钟后仍未显示该模型。如果稍后仍未出现，请重启 VTube Studio',
+    en: 'VTube Studio has not shown the model after a minute. If it does not appear soon, restart VTube Studio',
+    ja: '1 分待ってもモデルが表示されませんでした。しばらくしても表示されない場合は、VTube Studio を再起動してください',
+  },
+  { code: 'MODEL_NOT_SHOWN' },
+)
 const rejected = failed(refusalText(154), { code: 'MODEL_LOAD_REJECTED_BY_VTS' })
 
 /** The caller keeps trying on `VTS_API_NOT_READY`, and stops once VTube Studio has refused the model. */

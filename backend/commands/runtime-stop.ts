@@ -4,7 +4,8 @@ import type { Command, CommandContext } from '../command.ts'
 import { findModelFiles, findNamedModels } from '../models/encrypted-models.ts'
 import { describeDamaged, throwDamaged } from '../runtime/damaged-models.ts'
 import { resultOf } from '../runtime/failures.ts'
-import { cleanHotkeys, resetAllModels, resetOneModel, restorePreviousModels } from '../runtime/reset.ts'
+import { cleanHotkeys, resetAllModels, resetOneModel } from '../runtime/reset.ts'
+import { restorePreviousModels } from '../runtime/restore-previous.ts'
 import { type StopRequest, stopRuntime } from '../runtime/stop.ts'
 
 export const stop: Command = context => stopRuntime(requestOf(context))
@@ -38,7 +39,7 @@ const notFound: Text = {
 
 /** Reports no progress: the page already names what it is waiting for. */
 export const restorePrevious: Command = context =>
-  stopRuntime(requestOf(context), () => restorePreviousModels(context.args.vtsFolder))
+  stopRuntime(requestOf(context), () => restorePreviousModels(context.args.vtsFolder, context.args.text('backup')))
 
 /** Stops the runtime, which saves the user's changes, then runs `change`. That way the backup holds them, too. */
 function afterStop(

@@ -1,6 +1,6 @@
 import { type Dirent, lstatSync, readdirSync, type Stats, statSync } from 'node:fs'
 import path from 'node:path'
-import { entriesInSync, isMissing } from '../../platform/file-lookup.ts'
+import { entriesInSync, existsIfReadable, isMissing } from '../../platform/file-lookup.ts'
 import type { ModelCatalogEntry } from '../../shared/model-catalog.ts'
 import { type Text, textMembers } from '../../shared/text.ts'
 import { installationAt } from '../vts/installation.ts'
@@ -24,7 +24,10 @@ export function scanModels(vtsFolder: string, projected: ReadonlySet<string> = n
     const before = byPath.get(source.path)
     const isSame = before !== undefined && before.stamp !== '' && before.stamp === source.stampWith(before.files)
     if (isSame) return before
-    return source.read(icons) ?? { path: source.path, stamp: '', files: [], entries: before?.entries ?? [] }
+    const found = source.read(icons)
+    if (!found) return { path: source.path, stamp: '', files: [], entries: before?.entries ?? [] }
+    const entriesBefore = (before ? [before] : known).flatMap(({ entries }) => entries)
+    return { ...found, entries: found.entries.map(entry => withPlaces(entry, entriesBefore)) }
   })
   const entries = sources.flatMap(source => source.entries)
   if (sources.length !== known.length || sources.some((source, index) => source !== known[index])) {
@@ -35,6 +38,18 @@ export function scanModels(vtsFolder: string, projected: ReadonlySet<string> = n
     })
   }
   return withUniqueNames(entries)
+}
+
+/** Adds where a model was before it was moved or renamed. A running VTube Studio still looks for it there. */
+function withPlaces(entry: ModelCatalogEntry, known: readonly ModelCatalogEntry[]): ModelCatalogEntry {
+  const isSame = ({ id, path: place }: ModelCatalogEntry) =>
+    id === entry.id && (place === entry.path || !existsIfReadable(place))
+  const before = known.find(isSame)
+  if (!before) return entry
+  const { path: place, places } = before
+  if (place === entry.path) return places ? { ...entry, places } : entry
+  const since = factsAt(path.dirname(entry.path))?.ctimeMs ?? Date.now()
+  return { ...entry, places: [...(places ?? [{ path: place, since: 0 }]), { path: entry.path, since }] }
 }
 
 /** Makes product names unique, since the page asks for a model by its product name: "Mochi", "Mochi (2)". */

@@ -17,6 +17,8 @@ import os from 'node:os'
 import path from 'node:path'
 import { zipSync } from 'fflate'
 import { afterAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { CommandArguments } from '../arguments.ts'
+import { livePresetList } from '../commands/live-presets.ts'
 import { takeWarnings } from '../notices.ts'
 import { importPackage } from './install.ts'
 import { describeStorage, earlierStoreFolders } from './location.ts'
@@ -138,7 +140,9 @@ test('a package that cannot be read does not keep the others from moving, and fo
   await clearEarlierStores()
   expect(await pictures()).toEqual(['picture of show'])
   allow()
-  await clearEarlierStores()
+  const context = { args: new CommandArguments({}), log: () => {}, progress: () => {} }
+  const listed = [{ packageId: 'show' }, { packageId: 'song' }]
+  expect(await livePresetList(context)).toMatchObject({ success: true, livePresets: listed })
   expect(await pictures()).toEqual(['picture of show', 'picture of song'])
   expect(existsSync(before)).toBe(false)
 })

@@ -2,6 +2,7 @@ import path from 'node:path'
 import { namesIn, readIfThere } from '../../platform/file-lookup.ts'
 import { insideFolder, removeWithRetry, replaceFile } from '../../platform/files.ts'
 import { backendStateFolder } from '../../platform/folders.ts'
+import { type ReadResult, readEach, requireAll } from '../../platform/read-each.ts'
 import { fileStamp } from '../models/encrypted-models.ts'
 
 /**
@@ -24,20 +25,29 @@ export function isProtectedDomain(domain: string): domain is ProtectedDomain {
   return (protectedDomains as readonly string[]).includes(domain)
 }
 
-/** Lists all protected assets, also those whose file can't be read now. */
-export async function listProtectedAssets(): Promise<readonly ProtectedAsset[]> {
-  const lists = protectedDomains.map(async domain => {
-    const names = await namesIn(folderOf(domain))
-    const sealed = names.filter(name => name.endsWith(extension))
-    return Promise.all(
-      sealed.map(async name => {
-        const sealed = path.join(folderOf(domain), name)
-        const stamp = await fileStamp(sealed).catch(() => '')
-        return { domain, fileName: name.slice(0, -extension.length), sealed, stamp }
-      }),
-    )
-  })
-  return (await Promise.all(lists)).flat()
+type AssetLists = ReadResult<ProtectedDomain, readonly ProtectedAsset[]>
+
+/** Lists the protected assets of each domain. A folder that can't be read hides only its own assets. */
+export function readProtectedAssets(): Promise<AssetLists> {
+  return readEach(protectedDomains, listProtectedAssets)
+}
+
+/** Returns the assets that were found. Throws when there are none and a folder can't be read. */
+export function foundAssets(lists: AssetLists): readonly ProtectedAsset[] {
+  const found = lists.found.flat()
+  return found.length > 0 ? found : requireAll(lists).flat()
+}
+
+/** Lists the protected assets of a domain, also those whose file can't be read now. */
+export async function listProtectedAssets(domain: ProtectedDomain): Promise<readonly ProtectedAsset[]> {
+  const sealedNames = (await namesIn(folderOf(domain))).filter(name => name.endsWith(extension))
+  return Promise.all(
+    sealedNames.map(async name => {
+      const sealed = path.join(folderOf(domain), name)
+      const stamp = await fileStamp(sealed).catch(() => '')
+      return { domain, fileName: name.slice(0, -extension.length), sealed, stamp }
+    }),
+  )
 }
 
 /**

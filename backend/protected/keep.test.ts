@@ -19,7 +19,7 @@ test('a damaged protected asset is refused, and the message names it', async () 
   writeFileSync(payload, Buffer.concat([...sealedPayload(cape, false)]).subarray(0, -9))
   const wanted = { domain: 'items', fileName: 'cape.png', packageId: '' } as const
   await expect(keepProtectedAsset(payload, wanted, installationAt(folder))).rejects.toThrow('cape.png is damaged')
-  expect(await listProtectedAssets()).toEqual([])
+  expect(await listProtectedAssets('items')).toEqual([])
 })
 
 describe('the name of an asset', () => {
@@ -32,7 +32,7 @@ describe('the name of an asset', () => {
     const kept = await keepProtectedAsset(payload, { domain: 'items', fileName, packageId }, installationAt(folder))
     return [kept.fileName, kept.wasThere]
   }
-  const stored = async () => (await listProtectedAssets()).map(({ fileName }) => fileName)
+  const stored = async () => (await listProtectedAssets('items')).map(({ fileName }) => fileName)
 
   test('stays the same for all versions of a package, and no other package takes it', async () => {
     expect(await keep('by Mika', 'mika')).toEqual(['sky.webm', false])

@@ -39,7 +39,7 @@ export async function keepProtectedAsset(
   if (!isSealedFolder(payload) && !isModelOrItemFile(fileName)) throw wrongKind()
   if (domain === 'effects') await refuseRemotePreset(payload, fileName)
   const digest = await sha256Of(payload)
-  const known = (await listProtectedAssets()).filter(asset => asset.domain === domain)
+  const known = await listProtectedAssets(domain)
   const inFolder = await namesOnConnectedDisk(installation[domain])
   const foreign = new Set(inFolder.filter(name => !known.some(asset => asset.fileName === name)).map(keyOf))
   const { name: stem, ext } = splitName(fileName)

@@ -1,4 +1,5 @@
 import {
+  copyFileSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -24,7 +25,13 @@ process.env.APPDATA = path.join(folder, 'data')
 afterAll(() => rmSync(folder, { recursive: true, force: true }))
 
 /** Uses no virtual drive: the assets are copied into VTube Studio's folder, as on most Windows computers. */
-const runtime = { vtsFolder: folder, letter: 'O', mode: 'slow', session: 'first' } as RuntimeRecord
+const runtime = {
+  vtsFolder: folder,
+  letter: 'O',
+  mode: 'slow',
+  session: 'first',
+  models: [] as unknown,
+} as RuntimeRecord
 const items = path.join(folder, 'VTube Studio_Data', 'StreamingAssets', 'Items')
 
 function keep(name: string, content: string | Uint8Array, isFolder = false): void {
@@ -171,7 +178,16 @@ test('an encrypted file that cannot be read costs only its asset, and a folder o
   expect(await shown([{ name: 'Yuzu' }])).toEqual([])
   expect(takeWarnings().warning_en).toContain('“items” cannot be opened now')
   await expect(shown()).rejects.toThrow()
+
+  const skies = path.join(path.dirname(folder), 'backgrounds')
+  mkdirSync(skies)
+  copyFileSync(path.join(`${folder} away`, 'hood.png.sealed'), path.join(skies, 'sky.png.sealed'))
+  rmSync(path.join(items, 'belt.png'))
+  expect(await shown()).toEqual(['sky.png'])
+  expect(takeWarnings().warning_en).toContain('“items” cannot be opened now')
   rmSync(folder)
   renameSync(`${folder} away`, folder)
-  expect(await shown()).toContain('hood.png')
+  const after = await shown()
+  expect(after).toEqual(expect.arrayContaining(['hood.png', 'sky.png']))
+  expect(after, 'deleted by the user while the folder could not be read').not.toContain('belt.png')
 })

@@ -25,10 +25,11 @@ import { driveFolder, type RuntimeRecord, runtimeFolder, runtimesOf } from '../r
 import { installationAt } from '../vts/installation.ts'
 import {
   forgetProtectedAsset,
-  listProtectedAssets,
+  foundAssets,
   type ProtectedAsset,
   type ProtectedDomain,
   protectedDomains,
+  readProtectedAssets,
 } from './assets.ts'
 import { holdsPayload, isSealedFolder, unsealPayload } from './sealed-payload.ts'
 
@@ -48,12 +49,11 @@ type ShownAsset = Readonly<v.InferOutput<typeof shownAsset>>
 
 /** Returns the assets that VTube Studio can use now. Deletes those that the user has deleted in its folders. */
 export async function showProtectedAssets(runtime: RuntimeRecord): Promise<readonly ProtectedAsset[]> {
-  const assets = await listProtectedAssets().catch(error => {
-    // The encrypted models can be used without the assets
-    if (runtime.models.length === 0) throw error
-    warnOfFolder(reasonTextOf(error))
-  })
-  if (!assets) return []
+  const lists = await readProtectedAssets()
+  // The encrypted models can be used without the assets
+  const assets = runtime.models.length > 0 ? lists.found.flat() : foundAssets(lists)
+  for (const { error } of lists.refused) warnOfFolder(reasonTextOf(error))
+  const isRefused = ({ domain }: ShownAsset) => lists.refused.some(({ element }) => element === domain)
   const before = (await readShown(runtime)).filter(({ stamp }) => stamp !== '')
   // Check first: showing an asset creates a missing folder, and all other assets in it would pass for deleted
   const areDeleted = await Promise.all(before.map(shown => isGone(shownPathOf(runtime, shown), shown)))
@@ -75,8 +75,11 @@ export async function showProtectedAssets(runtime: RuntimeRecord): Promise<reado
     if (shown) visible.push({ asset, shown })
   }
   warnOfUnusable(unusable)
-  // A copy whose encrypted file is gone stays in the list, so that it is removed with the others and never shared
-  const orphans = before.filter(known => !deleted.has(known) && !assets.some(asset => isSameAsset(known, asset)))
+  // A copy whose encrypted file is gone stays in the list, so that it is removed with the others and never shared. So does
+  // an asset that the user has deleted, until its encrypted file can be deleted
+  const orphans = before.filter(
+    known => (isRefused(known) || !deleted.has(known)) && !assets.some(asset => isSameAsset(known, asset)),
+  )
   const shown = [...visible.map(entry => entry.shown), ...orphans]
   if (shown.length > 0 || before.length > 0) await replaceFile(listFile(runtime), JSON.stringify(shown))
   return visible.map(entry => entry.asset)
@@ -114,9 +117,9 @@ async function updateShown(
 
 function warnOfFolder({ zh, en, ja }: Text): void {
   warnUser({
-    zh: `VTube Studio 暂时无法使用加密的挂件、背景和特效：${zh}`,
-    en: `VTube Studio cannot use the encrypted items, backgrounds and effects now: ${en}`,
-    ja: `VTube Studio で暗号化されたアイテム・背景・エフェクトを今は使用できません: ${ja}`,
+    zh: `VTube Studio 暂时无法使用部分加密的挂件、背景或特效：${zh}`,
+    en: `VTube Studio cannot use some encrypted items, backgrounds or effects now: ${en}`,
+    ja: `VTube Studio で暗号化されたアイテム・背景・エフェクトの一部を今は使用できません: ${ja}`,
   })
 }
 

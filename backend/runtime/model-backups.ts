@@ -1,19 +1,23 @@
 import { readFileSync } from 'node:fs'
-import { copyFile, mkdir } from 'node:fs/promises'
+import { copyFile, mkdir, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { isThereSync, namesIn, namesOnConnectedDisk } from '../../platform/file-lookup.ts'
 import { replaceFile } from '../../platform/files.ts'
 import { backendStateFolder } from '../../platform/folders.ts'
 import { untilOnDisk } from '../../platform/on-disk.ts'
 import { type ReadResult, readEach, requireAll } from '../../platform/read-each.ts'
+import { isRecord } from '../../shared/records.ts'
+import { isDiskFull } from '../disk-errors.ts'
 import { reasonTextOf } from '../failures.ts'
+import { readJsonFile } from '../json-file.ts'
 import { warnUser } from '../notices.ts'
-import { cacheFile, cacheFolder, deliveredState, describe, modelIn } from './model-cache.ts'
+import { cacheFile, cacheFolder, describe, modelIn } from './model-cache.ts'
 
 /** Backs up the user's changes to encrypted models before a reset deletes them, and undoes resets. */
 
 export interface Backup {
-  /** Null when the models have no saved changes. */
+  readonly name: string
+  /** Path of the backup. Null when the models have no saved changes. */
   readonly folder: string | null
   /** The models that may be changed now. */
   readonly models: readonly string[]
@@ -21,23 +25,27 @@ export interface Backup {
 
 /**
  * Backs up the saved changes of these models. Leaves out a model whose changes can't be copied, and tells the user.
- * Throws when that applies to all, or when their disk is disconnected.
+ * Throws when that applies to all, when their disk is disconnected, or when it is full.
  */
 export async function backUpChanges(reason: string, models: readonly string[]): Promise<Backup> {
   await namesOnConnectedDisk(cacheFolder())
-  const backup = `${reason}-${nextBackupTime(await ownBackups())}`
-  const target = filesOf(backup)
+  const name = `${reason}-${nextBackupTime(await ownBackups())}`
+  const folder = path.join(backupsFolder(), name)
+  const target = filesOf(name)
   const { found, refused } = await readEach(models, async model => {
     const files = [cacheFile(model), `${cacheFile(model)}.bak`].filter(isThereSync)
     if (files.length > 0) await mkdir(target, { recursive: true })
     for (const file of files) await copyFile(file, path.join(target, path.basename(file)))
     return { model, hasFiles: files.length > 0 }
   })
-  if (found.length === 0) requireAll({ found, refused })
+  if (found.length === 0 || refused.some(({ error }) => isDiskFull(error))) {
+    await rm(folder, { recursive: true, force: true })
+    requireAll({ found, refused })
+  }
   warnOfRefused(refused)
   const hasFiles = found.some(model => model.hasFiles)
   if (hasFiles) await untilOnDisk(target)
-  return { folder: hasFiles ? path.join(backupsFolder(), backup) : null, models: found.map(({ model }) => model) }
+  return { name, folder: hasFiles ? folder : null, models: found.map(({ model }) => model) }
 }
 
 function warnOfRefused(refused: ReadResult<string, unknown>['refused']): void {
@@ -70,113 +78,124 @@ function timeIn(backup: string): string {
   return backup.slice(-24).replace(/T(\d\d)-(\d\d)-/, 'T$1:$2:')
 }
 
-/** A reset whose deleted changes can be restored. */
-export interface UndoableReset {
+/** A backup whose models can be restored. */
+export interface Reset {
+  /** Name of the backup's folder. */
+  readonly backup: string
   /** Time of the reset in ISO 8601. */
   readonly at: string
-  readonly states: ReadonlyMap<string, DeletedState>
 }
 
-/** The state of one model before a reset. */
-interface DeletedState {
-  /** Folder of the backup that holds it. */
-  readonly folder: string
-  /** File with what a second reset has deleted of the same model; or null. */
-  readonly newer: string | null
+/** Finds the last reset of each model that can be undone, by the name of the model's saved changes. */
+export async function findUndoableResets(): Promise<ReadonlyMap<string, Reset>> {
+  const undoable = new Map<string, Reset>()
+  for (const backup of await resetsSince('')) {
+    const candidates = (await modelsIn(backup)).filter(model => !undoable.has(model))
+    const { found, refused } = await readEach(candidates, async model => (isUndoable(model, backup) ? [model] : []))
+    // An older reset must not take the place of one that can't be read
+    if (undoable.size === 0 && found.flat().length === 0) requireAll({ found, refused })
+    for (const model of found.flat()) undoable.set(model, { backup, at: timeIn(backup) })
+  }
+  return undoable
+}
+
+/** True until a second session has changed the model since the reset, and only if the reset was not undone yet. */
+function isUndoable(model: string, backup: string): boolean {
+  const file = path.join(cacheFolder(), `${model}.cache`)
+  return !isRestored(model, backup) && !isThereSync(`${file}.bak`)
+}
+
+function isRestored(model: string, backup: string): boolean {
+  const file = path.join(filesOf(backup), `${model}.cache`)
+  const backedUp = describe(file) ?? describe(`${file}.bak`)
+  return backedUp === null || backedUp.session === describe(path.join(cacheFolder(), `${model}.cache`))?.session
 }
 
 /**
- * Finds the last reset of any of these models that can still be undone; null when there is none. `models` are names of
- * saved changes. A second reset of all models doesn't bury the first: see `withEarlierResets`.
+ * Restores the changes to a model that a reset has deleted. Changes saved since the reset become the state before the
+ * last session.
  */
-export async function findUndoableReset(models: readonly string[]): Promise<UndoableReset | null> {
-  const resets = (await ownBackups()).filter(name => name.startsWith('reset')).reverse()
-  const resetLater = new Set<string>()
-  for (const [index, reset] of resets.entries()) {
-    const folder = filesOf(reset)
-    const backedUp = await modelsIn(folder)
-    const candidates = backedUp.filter(model => !resetLater.has(model))
-    const { found, refused } = await readEach(candidates, async model => (isUndoable(model, folder) ? [model] : []))
-    const undoable = found.flat()
-    if (undoable.length === 0) requireAll({ found, refused })
-    warnOfRefused(refused)
-    for (const model of backedUp) resetLater.add(model)
-    if (!undoable.some(model => models.includes(model))) continue
-    const states = new Map(undoable.map(model => [model, { folder, newer: null }]))
-    const isOfAll = !isOfOneModel(reset)
-    return {
-      at: timeIn(reset),
-      states: isOfAll ? await withEarlierResets(states, resetLater, resets.slice(index + 1)) : states,
+export async function undoReset(model: string, backup: string): Promise<void> {
+  const file = path.join(cacheFolder(), `${model}.cache`)
+  const replaced = isThereSync(file) ? readFileSync(file) : null
+  await putBack(model, backup)
+  if (replaced) await replaceFile(`${file}.bak`, replaced)
+}
+
+/**
+ * Restores the changes that a reset has deleted, however much was changed since. Resets that came later are undone
+ * first, so that their state becomes the one before. Returns the restored models.
+ */
+export async function undoResetsSince(backup: string, models: readonly string[]): Promise<readonly string[]> {
+  const wanted = (await modelsIn(backup)).filter(model => models.includes(model))
+  for (const reset of await resetsSince(backup)) {
+    const inReset = (await modelsIn(reset)).filter(model => wanted.includes(model) && !isRestored(model, reset))
+    requireAll(await readEach(inReset, model => undoReset(model, reset)))
+  }
+  return wanted
+}
+
+/** Returns the backups of resets, newest first, down to the given one. */
+async function resetsSince(first: string): Promise<readonly string[]> {
+  const resets = (await ownBackups()).filter(name => name.startsWith('reset'))
+  return resets.slice(Math.max(0, resets.indexOf(first))).reverse()
+}
+
+/** Restores all models of a backup after a failure. Keeps the backup if one of them can't be restored now. */
+export async function putBackAll({ name, models }: Backup): Promise<void> {
+  const { refused } = await readEach(models, model => putBack(model, name))
+  if (refused.length === 0) await rm(path.join(backupsFolder(), name), { recursive: true, force: true })
+}
+
+/** Gives a model exactly the files that a backup holds of it. */
+export async function putBack(model: string, backup: string): Promise<void> {
+  const files = [`${model}.cache`, `${model}.cache.bak`].map(name => {
+    const copy = path.join(filesOf(backup), name)
+    return { file: path.join(cacheFolder(), name), content: isThereSync(copy) ? readFileSync(copy) : null }
+  })
+  for (const { file, content } of files) {
+    if (content) await replaceFile(file, content)
+    else await rm(file, { force: true })
+  }
+}
+
+/** Returns the names of the models in a backup. */
+export async function modelsIn(backup: string): Promise<readonly string[]> {
+  return [...new Set((await namesIn(filesOf(backup))).map(modelIn))]
+}
+
+/** What "Restore Previous" has done. */
+export interface Restore {
+  readonly models: readonly string[]
+  /** `reset`: undone a reset alone. `changes`: taken back changes. `reversal`: reversed the restore before. */
+  readonly kind: 'reset' | 'changes' | 'reversal'
+  /** Number of choices that the user has reversed since the last change. */
+  readonly skipped: number
+}
+
+export interface LastRestore extends Restore {
+  /** Name of the backup with the state before the restore. */
+  readonly backup: string
+  /** Time of the restore in ISO 8601. */
+  readonly at: string
+}
+
+/** Null before the first restore. Leaves out restores from while the clock was wrong, since all changes seem older. */
+export async function findLastRestore(): Promise<LastRestore | null> {
+  const now = new Date().toISOString()
+  for (const backup of (await ownBackups()).filter(name => timeIn(name) <= now).reverse()) {
+    const restore = await readJsonFile(path.join(backupsFolder(), backup, restoreRecord))
+    if (isRecord(restore) && Array.isArray(restore.models)) {
+      return { ...(restore as unknown as Restore), backup, at: timeIn(backup) }
     }
   }
   return null
 }
 
-/**
- * Goes back to earlier resets of all models. A model gets its state before them if it was used in at most one session
- * since: like after a reset, that session is not yet a state that the user has settled for.
- */
-async function withEarlierResets(
-  found: ReadonlyMap<string, DeletedState>,
-  resetLater: ReadonlySet<string>,
-  earlierResets: readonly string[],
-): Promise<ReadonlyMap<string, DeletedState>> {
-  const states = new Map(found)
-  const settled = new Set([...resetLater].filter(model => !found.has(model)))
-  for (const reset of earlierResets) {
-    const folder = filesOf(reset)
-    for (const model of (await modelsIn(folder)).filter(name => !settled.has(name))) {
-      const later = states.get(model)
-      const isSettled = later ? isThereSync(path.join(later.folder, `${model}.cache.bak`)) : !isUndoable(model, folder)
-      if (isSettled || isOfOneModel(reset)) {
-        settled.add(model)
-        continue
-      }
-      const newer = later ? (later.newer ?? path.join(later.folder, `${model}.cache`)) : null
-      states.set(model, { folder, newer })
-    }
-  }
-  return states
+export async function rememberRestore(backup: string, restore: Restore): Promise<void> {
+  await replaceFile(path.join(backupsFolder(), backup, restoreRecord), JSON.stringify(restore))
 }
-
-function isOfOneModel(reset: string): boolean {
-  return reset.startsWith('reset-model')
-}
-
-async function modelsIn(folder: string): Promise<readonly string[]> {
-  return [...new Set((await namesIn(folder)).map(modelIn))]
-}
-
-/** True until a second session has saved changes since the reset, and only if the reset was not undone yet. */
-function isUndoable(model: string, folder: string): boolean {
-  const backedUp = describe(path.join(folder, `${model}.cache`)) ?? describe(path.join(folder, `${model}.cache.bak`))
-  const file = path.join(cacheFolder(), `${model}.cache`)
-  return backedUp !== null && backedUp.session !== describe(file)?.session && !isThereSync(`${file}.bak`)
-}
-
-/**
- * Restores the changes that a reset has deleted, for those of its models that are in `models`. Changes saved since the
- * reset become the state before the last session. With `isReversible`, a model without such changes gets its delivered
- * state there. Returns the restored models.
- */
-export async function undoReset(
-  { states }: UndoableReset,
-  models: readonly string[],
-  isReversible: boolean,
-): Promise<readonly string[]> {
-  const wanted = [...states].filter(([model]) => models.includes(model))
-  const results = await readEach(wanted, async ([model, { folder, newer }]) => {
-    const file = path.join(cacheFolder(), `${model}.cache`)
-    const replaced = [file, newer].find(candidate => candidate !== null && isThereSync(candidate))
-    const stateBefore = replaced ? readFileSync(replaced) : isReversible ? deliveredState(model) : null
-    for (const name of (await namesIn(folder)).filter(name => modelIn(name) === model)) {
-      await replaceFile(path.join(cacheFolder(), name), readFileSync(path.join(folder, name)))
-    }
-    if (stateBefore) await replaceFile(`${file}.bak`, stateBefore)
-    return model
-  })
-  return requireAll(results)
-}
+const restoreRecord = 'restored.json'
 
 function filesOf(backup: string): string {
   return path.join(backupsFolder(), backup, 'encrypted_cache')

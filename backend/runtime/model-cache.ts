@@ -18,6 +18,7 @@ import {
   seal,
 } from '../models/sealed-file.ts'
 import { warnUser } from '../notices.ts'
+import { areSameChanges } from './resaved-settings.ts'
 
 /**
  * Stores the user's changes to encrypted models: `<name>.cache` holds the files that differ from the model file,
@@ -41,24 +42,33 @@ export interface FallbackCache {
 
 /**
  * Saves the changes of a session. Changes saved earlier in the same session are replaced; those of the session before
- * are kept as `.bak`.
+ * are kept as `.bak`. A session without a change of the user keeps the state, session and time of the one before.
  */
 export async function saveChanges(model: string, session: string, { files, expressions }: ModelChanges): Promise<void> {
+  if (files.length === 0 && !hasChanges(model)) return
   const file = cacheFile(model)
-  const content = seal({ model, session, savedAt: new Date().toISOString(), expressions }, files)
+  const before = describe(file)
+  const changesBefore = before && before.session !== session ? readIfIntact(file) : null
+  const isUnchanged = before !== null && changesBefore !== null && areSameChanges(changesBefore, files)
+  const state = isUnchanged ? before : { session, savedAt: new Date().toISOString() }
+  const content = seal({ model, session: state.session, savedAt: state.savedAt, expressions }, files)
   // Write the copy last: a virus scanner then checks both new files at the same time
   await replaceFileIf(file, content, async () => {
-    await keepStateBefore(file, session)
+    await keepStateBefore(file, state.session)
     return true
   })
 }
 
-/** Keeps the changes of an earlier session as `.bak`. */
+/**
+ * Keeps the changes of an earlier session as `.bak`. Without such changes the older `.bak` stays, since a reset brings
+ * back the delivered state at any time.
+ */
 async function keepStateBefore(file: string, session: string): Promise<void> {
   if (!isThereSync(file) || describe(file)?.session === session) return
+  const before = readIfIntact(file)
   // A damaged file must not replace an intact backup
-  if (readIfIntact(file)) await replaceFile(`${file}.bak`, readFileSync(file))
-  else setAside(file)
+  if (!before) setAside(file)
+  else if (before.length > 0) await replaceFile(`${file}.bak`, readFileSync(file))
 }
 
 /**
@@ -178,7 +188,7 @@ export async function exchangeStates(model: string): Promise<boolean> {
 }
 
 /** Returns the content of a file with changes for a model that has none. */
-export function deliveredState(model: string): Buffer {
+function deliveredState(model: string): Buffer {
   return seal({ model, session: '', savedAt: '' }, [])
 }
 
@@ -195,6 +205,12 @@ export async function removeUnfinished(): Promise<void> {
   await readEach(names.filter(isTemporaryName), name => rm(path.join(cacheFolder(), name), { force: true }))
 }
 
+/** True when a restore has given the model its delivered state. The user's changes are then the state before. */
+export function isAsDelivered(model: string): boolean {
+  const state = describe(cacheFile(model))
+  return state !== null && state.savedAt === ''
+}
+
 /** Returns the names of all models with saved changes. */
 export async function changedModels(): Promise<string[]> {
   const names = (await namesOnConnectedDisk(cacheFolder())).filter(name => /.\.cache(\.bak)?$/.test(name))
@@ -205,12 +221,15 @@ export async function changedModels(): Promise<string[]> {
   return [...new Set([...found.flat(), ...refused.map(({ element }) => element)].map(modelIn))]
 }
 
-/** Whether the user's changes to a model are saved, where and when. */
+/** Whether the user's changes to a model are saved, and when. */
 export interface SavedState {
   /** Name of the files with the changes, without extension. */
   readonly name: string
   readonly hasChanges: boolean
-  /** Time of the last save in ISO 8601; empty without one. */
+  /** True when the state before the last session is saved, too. False after a restore: that state is newer then. */
+  readonly hasOlderState: boolean
+  /** The session that has made the newest changes, and the time of its last save in ISO 8601; empty without changes. */
+  readonly session: string
   readonly savedAt: string
 }
 
@@ -218,9 +237,13 @@ export interface SavedState {
 export function savedStateOf(model: string): SavedState {
   try {
     const file = cacheFile(model)
-    return { name: modelIn(path.basename(file)), hasChanges: hasChanges(model), savedAt: describe(file)?.savedAt ?? '' }
+    const { session, savedAt } = describe(file) ?? { session: '', savedAt: '' }
+    const name = modelIn(path.basename(file))
+    const before = describe(`${file}.bak`)?.savedAt ?? ''
+    const hasOlderState = before !== '' && before < savedAt
+    return { name, hasChanges: hasChanges(model), hasOlderState, session, savedAt }
   } catch {
-    return { name: ownFileName(model), hasChanges: true, savedAt: '' }
+    return { name: ownFileName(model), hasChanges: true, hasOlderState: false, session: '', savedAt: '' }
   }
 }
 

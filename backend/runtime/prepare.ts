@@ -3,7 +3,7 @@ import type { Progress, Step } from '../command.ts'
 import { type ActionFailure, failureWithCode, reasonTextOf } from '../failures.ts'
 import { fileStamp, findModelFiles, stemOf } from '../models/encrypted-models.ts'
 import { warnUser } from '../notices.ts'
-import { listProtectedAssets, type ProtectedAsset } from '../protected/assets.ts'
+import { foundAssets, type ProtectedAsset, readProtectedAssets } from '../protected/assets.ts'
 import { showProtectedAssets } from '../protected/projection.ts'
 import { installationAt, runningProgram } from '../vts/installation.ts'
 import { refuseOutOfReach } from '../vts/out-of-reach.ts'
@@ -51,7 +51,7 @@ export async function prepareRuntime(request: PrepareRequest): Promise<Prepared>
   const { vtsFolder, progress } = request
   progress({ key: 'progress.scanningDat', message: '扫描DAT文件...', percent: 5 })
   const files = await findModelFiles(vtsFolder)
-  if (files.length === 0 && (await listProtectedAssets()).length === 0) return nothingToShow
+  if (files.length === 0 && foundAssets(await readProtectedAssets()).length === 0) return nothingToShow
   if (!request.slowMode) refuseOutOfReach(await runningProgram(installationAt(vtsFolder)))
   const oldModels = findOldModels(vtsFolder)
   if (oldModels.length > 0 && !request.confirmCleanup) throw oldModelsDetected(oldModels)

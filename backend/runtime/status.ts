@@ -2,7 +2,7 @@ import { driveExists } from '../../platform/drives.ts'
 import { isThereSync } from '../../platform/file-lookup.ts'
 import { readEach } from '../../platform/read-each.ts'
 import { fileStamp, findModelFiles, stemOf } from '../models/encrypted-models.ts'
-import { listProtectedAssets } from '../protected/assets.ts'
+import { foundAssets, readProtectedAssets } from '../protected/assets.ts'
 import { installationAt, runningProgram } from '../vts/installation.ts'
 import { isDriveUp } from './drive.ts'
 import { linksIntoDrive, pathsOf } from './projection.ts'
@@ -66,7 +66,7 @@ export async function encryptedStatus(letter: string, vtsFolder: string) {
   return {
     ready: runtime !== null && !isMissed && (await isReady(runtime, files)),
     has_encrypted_models: files.length > 0,
-    has_protected_assets: (await listProtectedAssets()).length > 0,
+    has_protected_assets: foundAssets(await readProtectedAssets()).length > 0,
   }
 }
 

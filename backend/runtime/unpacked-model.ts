@@ -15,10 +15,10 @@ import { delay } from '../../shared/async/time-limit.ts'
 import { isRecord, valuesIn } from '../../shared/records.ts'
 import { parseForeignJson, readJsonFile } from '../json-file.ts'
 import { readModel, stampOf } from '../models/encrypted-models.ts'
-import { configurationExtension } from '../models/plain-models.ts'
 import type { SealedEntry } from '../models/sealed-file.ts'
 import type { ModelChanges } from './model-cache.ts'
 import { expressionsAmong, withNewExpressions } from './new-expressions.ts'
+import { isConfiguration, withoutResaved } from './resaved-settings.ts'
 
 /** Paths of one unpacked model. */
 export interface ModelPaths {
@@ -99,7 +99,8 @@ export async function saveChangedFiles(paths: ModelPaths, store: ChangeStore): P
   checkChanges(changes, removed, stamps)
   const isAllKnown = hasSnapshot && unreadable.length === 0
   const savedBefore = isAllKnown ? [] : store.load().files.filter(entry => isUnknown(entry.path))
-  const files = [...changes, ...removed.map(name => ({ path: name, content: null })), ...savedBefore]
+  const changedByUser = withoutResaved(changes, paths.modelFile)
+  const files = [...changedByUser, ...removed.map(name => ({ path: name, content: null })), ...savedBefore]
   await store.save({ files, expressions: expressionsAmong(Object.keys(original)) })
   const saved = Object.entries(stamps).filter(([name]) => !unreadable.includes(name))
   saveSnapshot(paths, { original, kept: Object.fromEntries(saved) })
@@ -213,10 +214,6 @@ function checkChanges(changes: readonly SealedEntry[], removed: readonly string[
 /** True for a file of zeros, which a power cut leaves when a file was being written. */
 function isBlank(content: Buffer): boolean {
   return content[0] === 0 && content.equals(Buffer.alloc(content.length))
-}
-
-function isConfiguration(name: string): boolean {
-  return name.endsWith(configurationExtension)
 }
 
 function isValid(configuration: string): boolean {

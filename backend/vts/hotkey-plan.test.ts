@@ -67,6 +67,7 @@ describe('hotkeys that the launcher needs', () => {
       { overlays: [overlayOff] },
       ['overlay removed'],
     ],
+    ['presets that cannot be read', written({ overlays: [overlayOff, pink] }), { overlays: null }, []],
     ['the item scene stays when nobody asks for it', written({ itemScene: true }), {}, []],
     [
       'the item scene aimed elsewhere',

@@ -9,7 +9,8 @@ import type { ColorOverlayPreset } from './overlay-presets.ts'
 export interface WantedHotkeys {
   /** Names of the backgrounds, without extension. Null to keep their hotkeys as they are. */
   readonly backgrounds: readonly string[] | null
-  readonly overlays: readonly ColorOverlayPreset[]
+  /** Null to keep the hotkeys of all overlay presets as they are. */
+  readonly overlays: readonly ColorOverlayPreset[] | null
   /** True when the launcher's item scene needs its hotkey. False doesn't remove an existing one. */
   readonly itemScene: boolean
 }
@@ -54,6 +55,7 @@ export function withLauncherHotkeys(wanted: WantedHotkeys): ModelChange {
       if (!need) {
         if (kind === 'scene' && !wanted.itemScene) return [hotkey]
         if (kind === 'background' && !wanted.backgrounds) return [hotkey]
+        if (kind === 'overlay' && !wanted.overlays) return [hotkey]
         changes.push({ kind, action: 'removed', hotkeyID: id })
         return []
       }
@@ -121,7 +123,8 @@ function neededHotkeys(wanted: WantedHotkeys, present: readonly UnknownRecord[])
     .filter(need => ownIDs.has(need.id) || !users.some(hotkey => servesBackground(hotkey, textOf(need.members.File))))
   // With two hotkeys for one scene it would be unclear which one to trigger
   const scenes = wanted.itemScene && !users.some(targetsSceneSlot) ? [sceneHotkey] : []
-  return [...backgrounds, ...wanted.overlays.map(preset => overlayHotkey(preset, present)), ...scenes]
+  const overlays = (wanted.overlays ?? []).map(preset => overlayHotkey(preset, present))
+  return [...backgrounds, ...overlays, ...scenes]
 }
 
 function backgroundHotkey(name: string): NeededHotkey {

@@ -31,9 +31,10 @@ export interface HotkeyState {
   /** VTube Studio's current hotkeys. Its API shows neither their keys nor their overlay values. */
   readonly running: readonly { readonly hotkeyID: string; readonly type: string }[]
   readonly waiting: PendingWrites
-  /** Null if VTube Studio has no folder for them, such as while the user moves it. */
+  /** Null if VTube Studio has no folder for them, such as while the user moves it, or if the folder can't be read. */
   readonly backgrounds: readonly { readonly name: string; readonly fileName: string; readonly isNew: boolean }[] | null
-  readonly overlays: readonly ColorOverlayPreset[]
+  /** Null while the presets can't be read. */
+  readonly overlays: readonly ColorOverlayPreset[] | null
 }
 
 export interface ReloadStatus {
@@ -137,7 +138,7 @@ export function reloadStatusOf(request: ReloadRequest, sides: HotkeyState): Relo
       hotkeyID: running.has(hotkeyID) ? hotkeyID : '',
     }
   })
-  const overlays = sides.overlays.map((preset): ResourceStatus => {
+  const overlays = (sides.overlays ?? []).map((preset): ResourceStatus => {
     const runtimeReady = isReady(launcherHotkeyID('overlay', preset.id))
     return { id: preset.id, name: preset.name, needsReload: !runtimeReady, needsRestart: false, runtimeReady }
   })

@@ -1,7 +1,7 @@
 import { constants } from 'node:fs'
 import { copyFile } from 'node:fs/promises'
 import path from 'node:path'
-import { namesIn, readIfThere, versionOf } from '../../platform/file-lookup.ts'
+import { namesIn, readIfThere, statIfReadable, versionOf } from '../../platform/file-lookup.ts'
 import { untilOnDisk } from '../../platform/on-disk.ts'
 import { readEach } from '../../platform/read-each.ts'
 import { changeSharedFile } from '../../platform/shared-file.ts'
@@ -23,6 +23,15 @@ export interface KnownModel {
   readonly modelID: string
   /** The name of the model's file. It distinguishes copies of a model, which have the same id. */
   readonly vtsModelName?: string
+  /** Called only if the files of some models can't be read. */
+  readonly copiesInVts?: () => Promise<CopiesInVts>
+}
+
+export interface CopiesInVts {
+  /** How many models with this id VTube Studio lists. */
+  readonly count: number
+  /** Milliseconds from 1970. VTube Studio doesn't know models that came later. */
+  readonly startedAt: number
 }
 
 /** Finds and reads a model's file. Null when there is none; throws when the disk can't tell. */
@@ -147,14 +156,29 @@ async function search(modelsFolder: string, model: KnownModel): Promise<ModelCon
 }
 
 /**
- * Finds a model's file by its id. Null when no model has the id; throws when it isn't found and some files can't be
- * read.
+ * Finds a model's file by its id. Null when no model has the id. Throws when a file that can't be read may be the
+ * model's: no other was found, or only a copy, and VTube Studio shows the first of several copies.
  */
 export async function findModelLocation(modelsFolder: string, model: KnownModel): Promise<ModelLocation | null> {
   const errors: unknown[] = []
-  const location = locationOf(model, await listModelFiles(modelsFolder, error => errors.push(error)))
-  if (!location && errors.length > 0) throw errors[0]
-  return location ?? null
+  const files = await listModelFiles(modelsFolder, error => errors.push(error))
+  const location = locationOf(model, files)
+  const folderOf = (file = '') => path.relative(modelsFolder, file).split(path.sep)[0] ?? ''
+  const isFirst = (error: unknown) =>
+    !location || folderOf((error as NodeJS.ErrnoException).path) < folderOf(location.path)
+  const refused = errors.filter(isFirst)
+  if (refused.length === 0) return location ?? null
+  const copies = files.filter(({ modelID }) => modelID === model.modelID)
+  if (!location || (await isOneHidden(copies, model))) throw refused[0]
+  return location
+}
+
+/** True when VTube Studio has more copies of a model than those that could be read. */
+async function isOneHidden(readable: readonly ModelLocation[], { copiesInVts }: KnownModel): Promise<boolean> {
+  if (!copiesInVts) return false
+  const { count, startedAt } = await copiesInVts()
+  const folders = await Promise.all(readable.map(location => statIfReadable(path.dirname(location.path))))
+  return folders.filter(folder => folder && folder.birthtimeMs <= startedAt).length < count
 }
 
 async function readAt(file: string, modelID: string): Promise<ModelConfigFile | null> {

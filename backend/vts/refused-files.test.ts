@@ -1,6 +1,7 @@
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { cpSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
+import { backendStateFolder } from '../../platform/folders.ts'
 import { recordsIn } from '../../shared/records.ts'
 import { type SimulatedVts, startSimulatedVts } from '../../simulators/vts/index.ts'
 import { readBackgrounds } from './background-files.ts'
@@ -28,7 +29,9 @@ afterEach(() => refused.clear())
 let vts: SimulatedVts
 
 useBridge(async () => {
-  vts = await startSimulatedVts()
+  vts = await startSimulatedVts({ running: false, settings: { modelLoadTime: 20, modelLoadPause: 0 } })
+  copyModel('Nimbus')
+  await vts.start()
   return vts
 })
 
@@ -41,11 +44,50 @@ test('a background that cannot be read stays in the list with its hotkey', async
   expect(names).toEqual(before.map(({ name }) => name))
 })
 
+test.each([
+  ['the file of the colour overlays', () => path.join(backendStateFolder(), 'co_light_presets.json'), true],
+  ["the file of the model's hotkeys", () => path.join(vts.folders.models, 'Inky', 'Inky.vtube.json'), false],
+])('backgrounds keep their hotkeys although %s cannot be read', async (_, fileOf, isCompared) => {
+  expect(await bridge.call('co_reload')).toEqual({ success: true })
+  const before = await bridge.call('list_backgrounds')
+  expect(before).toMatchObject({ unboundCount: 0, reloadStatus: { success: true, needsReload: false } })
+  refused.add(fileOf())
+  const { backgrounds, reloadStatus } = await bridge.call('list_backgrounds')
+  expect(backgrounds).toEqual(before.backgrounds)
+  const refusal = { success: false, error_en: expect.stringContaining('“Inky.vtube.json” cannot be opened now') }
+  expect(reloadStatus).toMatchObject(isCompared ? { success: true, needsReload: false } : refusal)
+})
+
+const copyModel = (name: string) => {
+  const { models } = vts.folders
+  cpSync(path.join(models, name), path.join(models, `${name} - Copy`), { recursive: true })
+}
+
+test.each([
+  ['a copy that VTube Studio knows', 'Nimbus', () => {}],
+  ['a copy that came later', 'Ember', () => copyModel('Ember')],
+])('while the folder of the model on stage cannot be read, %s is not changed', async (_, name, prepare) => {
+  prepare()
+  const [folder, copy] = [name, `${name} - Copy`].map(each => path.join(vts.folders.models, each)) as [string, string]
+  const contentOfCopy = () => readFileSync(path.join(copy, `${name}.vtube.json`), 'utf8')
+  const before = contentOfCopy()
+  onTestFinished(() => vts.user.loadModel(inky))
+  await vts.user.loadModel(JSON.parse(before).ModelID)
+  refused.add(folder)
+  const error_en = expect.stringContaining(`“${name}” cannot be opened now`)
+  expect(await bridge.call('co_reload')).toMatchObject({ success: false, error_en })
+  expect(contentOfCopy()).toBe(before)
+  refused.clear()
+  refused.add(copy)
+  expect(await bridge.call('co_reload')).toEqual({ success: true })
+})
+
 test('twelve model folders that cannot be read cost a second together, once, and hide no other model', async () => {
   const { models } = vts.folders
-  const known = await findModelLocation(models, { modelID: inky })
+  const model = { modelID: inky, copiesInVts: async () => ({ count: 1, startedAt: Date.now() }) }
+  const known = await findModelLocation(models, model)
   for (const number of Array(12).keys()) {
-    const folder = path.join(models, `locked ${number}`)
+    const folder = path.join(models, `A locked model ${number}`)
     mkdirSync(folder)
     writeFileSync(path.join(folder, 'a.vtube.json'), '{}')
     refused.add(number % 2 === 0 ? folder : path.join(folder, 'a.vtube.json'))
@@ -59,20 +101,23 @@ test('twelve model folders that cannot be read cost a second together, once, and
   expect(await milliseconds()).toBeLessThan(1900)
   expect(await milliseconds()).toBeLessThan(500)
   expect(errors).toHaveLength(24)
-  expect(await findModelLocation(models, { modelID: inky })).toEqual(known)
+  expect(await findModelLocation(models, model)).toEqual(known)
   await expect(findModelLocation(models, { modelID: 'of a locked folder?' })).rejects.toThrow('EACCES')
 })
 
 test('items can be clicked although the folder of their pictures or that of the item scenes cannot be read', async () => {
   const read = async () => {
-    const { success, items, itemScenes } = await bridge.call('get_items', { include_available_files: 'true' })
+    const { success, items, itemScenes, sceneFailure } = await bridge.call('get_items', {
+      include_available_files: 'true',
+    })
     const mug = recordsIn(items).find(({ fileName }) => fileName === 'mug.png')
-    return { success, mug, scenes: recordsIn(itemScenes).length }
+    return { success, mug, scenes: recordsIn(itemScenes).length, sceneFailure }
   }
   const { mug, scenes } = await read()
   expect(scenes).toBeGreaterThan(0)
   refused.add(vts.folders.itemScenes)
-  expect(await read()).toEqual({ success: true, mug, scenes: 0 })
+  const sceneFailure = { success: false, error_en: expect.stringContaining('“ItemScenes” cannot be opened now') }
+  expect(await read()).toMatchObject({ success: true, mug, scenes: 0, sceneFailure })
   refused.clear()
   refused.add(vts.folders.items)
   expect(await read()).toMatchObject({ success: true, mug: { type: 'PNG', loadedCount: 0 }, scenes })

@@ -142,10 +142,10 @@ const playShow = `(async () => {
   const late = { steps: [], timers: [] }
   const playing = tab._runScript()
   const { expressions } = tab._run
-  const { toggle } = expressions
-  expressions.toggle = id => {
+  const { trigger } = expressions
+  expressions.trigger = step => {
     late.steps.push(tab._run.playheadMs - starts[late.steps.length])
-    return toggle.call(expressions, id)
+    return trigger.call(expressions, step)
   }
   const begin = performance.now()
   for (const startMs of starts) {

@@ -25,9 +25,18 @@ export async function retryUntilAnswered<Answer extends Result>(
  * False when the check fails, since VTube Studio may still be running. Without a folder, checks the one that the user
  * has chosen.
  */
-export async function isVtsClosed(folder = configService.getVtsPath() ?? ''): Promise<boolean> {
+export async function isVtsClosed(folder?: string): Promise<boolean> {
+  return (await whyVtsIsClosed(folder)) !== null
+}
+
+export type ClosedReason = 'missing' | 'disk-away' | 'closed'
+
+/** Returns null while VTube Studio runs, and when the check fails. */
+export async function whyVtsIsClosed(folder = configService.getVtsPath() ?? ''): Promise<ClosedReason | null> {
   const check = await apiService.checkVtsRunning(folder)
-  return check.success && !check.vts_running
+  if (!check.success || check.vts_running) return null
+  if (check.vts_disk_away) return 'disk-away'
+  return check.vts_found ? 'closed' : 'missing'
 }
 
 /** Returns when VTube Studio was started, in milliseconds since 1970. 0 when it doesn't run or the check fails. */

@@ -2,198 +2,218 @@ import { beforeEach, expect, test, vi } from 'vitest'
 
 vi.hoisted(() => import('../services/fake-bridge.ts'))
 
+import { CPCamerasTab } from '../pages/control-panel/cameras/cameras-tab.ts'
+import { CPExpressionsTab } from '../pages/control-panel/expressions/expressions-tab.ts'
 import { CPPlaybackCleanup } from '../pages/control-panel/workflow/cleanup/playback-cleanup.ts'
-import { type FakeHost, fakeStage } from '../pages/control-panel/workflow/fake-host.ts'
+import { type FakeHost, fakeStage, moduleOf } from '../pages/control-panel/workflow/fake-host.ts'
 import { normalizedStep } from '../pages/control-panel/workflow/normalize.ts'
+import { apiService } from '../services/api-service.ts'
+import { FakeVts } from './fake-vts.ts'
 
 vi.mock('../utils/toast.ts')
 
-/** A simulated expression, whose hotkey turns it on and off. */
-interface Smile {
-  isOn: boolean
-  isRefused: boolean
-  /** Milliseconds until VTube Studio executes the hotkey. */
-  delay: number
-  /** Milliseconds until the expression turns itself off. */
-  lasts?: number
+const folders = {
+  happy: ['smile', 'blush'],
+  startled: ['smile', 'gasp'],
+  dressed: ['hat', 'glasses', 'scarf', 'blush'],
+  sorted: ['smile'],
 }
+const cameras = {
+  'close-up': { expressionIds: ['smile'], timeInSeconds: 0.3 },
+  'slow close-up': { expressionIds: ['smile'], timeInSeconds: 1.3 },
+  'ear close-up': { expressionIds: ['ears'], timeInSeconds: 0.3 },
+}
+/** Types of the steps. All others are hotkeys. */
+const types = new Map([
+  ...Object.keys(folders).map(id => [id, 'expressionFolder'] as const),
+  ...Object.keys(cameras).map(id => [id, 'camera'] as const),
+  ...['cat', 'fox'].map(id => [id, 'model'] as const),
+])
 
 let host: FakeHost
-let smile: Smile
+let vts: FakeVts
 
 beforeEach(() => {
   host = fakeStage()
-  smile = { isOn: false, isRefused: false, delay: 0 }
+  vts = new FakeVts()
+  vi.stubGlobal('document', { getElementById: () => null })
   CPPlaybackCleanup.save({ enabled: false })
+  vi.spyOn(apiService, 'cpTriggerHotkey').mockImplementation(id => vts.press(id))
+  const expressionStates = () => Object.fromEntries([...vts.expressions].map(file => [file, true]))
+  answer('cpGetExpressionState', () => ({ expressionStates: expressionStates() }))
+  answer('cpGetModelPosition', () => ({ positionX: 0, positionY: 0, rotation: 0, size: 0 }))
+  answer('cpMoveModel', () => ({}))
+  answer('cpGetCurrentModel', () => ({ model: { modelID: vts.model } }))
+
+  const expressionsTab = new CPExpressionsTab(host.cp)
+  const camerasTab = new CPCamerasTab(host.cp)
+  host.tabs.set('expressions', expressionsTab as never).set('cameras', camerasTab as never)
+  Object.assign(host.tabs.get('models') ?? {}, { switchModel: loadModel })
+  for (const [id, members] of Object.entries(folders)) {
+    expressionsTab._folderStore.addFolder('cat', { id, name: id, triggerEnabled: id !== 'sorted' })
+    expressionsTab._folderStore.setMembers('cat', id, members)
+  }
+  for (const [id, camera] of Object.entries(cameras)) camerasTab._store.add({ id, name: id, size: 9, ...camera })
+  readModel()
 })
 
-/** Simulates the expressions tab. */
-function showModel(staysOn: boolean) {
-  const hotkey = { hotkeyID: 'smile', name: 'Smile', file: 'smile.exp3.json', type: 'ToggleExpression', staysOn }
-  const known = { ...hotkey, triggers: { Trigger1: '', Trigger2: '', Trigger3: '' }, active: false }
-  Object.assign(host.cp, { hotkeys: [known] })
-  Object.assign(host.tabs.get('expressions') ?? {}, {
-    async catchUp() {
-      known.active = smile.isOn
-    },
-    async triggerHotkeyForWorkflow() {
-      known.active = !known.active
-      await new Promise(resolve => setTimeout(resolve, smile.delay))
-      if (smile.isRefused) known.active = !known.active
-      else smile.isOn = !smile.isOn
-      if (smile.lasts) setTimeout(() => (smile.isOn = false), smile.lasts)
-      return { success: !smile.isRefused }
-    },
-  })
+function answer(
+  request: 'cpGetExpressionState' | 'cpGetModelPosition' | 'cpMoveModel' | 'cpGetCurrentModel',
+  members: () => object,
+): void {
+  const work = () => vts.answer(() => ({ success: true, ...members() }))
+  vi.spyOn(apiService, request).mockImplementation(work as never)
+}
+
+async function loadModel(id: string) {
+  if (id !== vts.model) await vts.load(id)
+  readModel()
+  return { success: true }
+}
+
+function readModel(): void {
+  Object.assign(host.cp, { hotkeys: vts.hotkeys, modelInfo: { modelID: vts.model, modelLoaded: true } })
 }
 
 const pass = (milliseconds: number) => vi.advanceTimersByTimeAsync(milliseconds)
-const at = (milliseconds: number, event: () => void) => setTimeout(event, milliseconds)
 
-/** Plays a 3 s loop four times, with a smile from 1.0 to 2.0 s, and checks for the smile twice in each round. */
-async function smiles(): Promise<string> {
-  const step = { type: 'expression', moduleId: 'expressions', targetId: 'smile', durationMs: 1000 }
-  const steps = [1000, 2000].map(startMs => normalizedStep({ ...step, startMs }))
-  const { id } = host.store.createScript()
-  host.store.updateScript(id, { steps, meta: { loopPlayback: true } })
-  void host._runScript()
-  const seen: string[] = []
-  await pass(1500)
-  for (let look = 0; look < 8; look += 1) {
-    seen.push(smile.isOn ? 'on' : 'off')
-    await pass(look % 2 === 0 ? 1000 : 2001)
-  }
-  host._stopRun()
-  return seen.join(' ')
+/**
+ * Stores a workflow. `1 smile` is a step at 1 s. `1-2 smile` is repeated at the end of its clip, and `(1 smile)` is
+ * switched off.
+ */
+function store(show: string, loopPlayback = false): void {
+  const steps = show.split(', ').map(text => {
+    const [, start, end, targetId = ''] = /(\d[\d.]*)-?(\d*) ([^)]+)/.exec(text) ?? []
+    const type = types.get(targetId) ?? 'expression'
+    const startMs = Number(start) * 1000
+    const durationMs = end ? Number(end) * 1000 - startMs : 500
+    const more = { retriggerAtEnd: Boolean(end), enabled: !text.startsWith('(') }
+    return normalizedStep({ type, moduleId: moduleOf(type), targetId, startMs, durationMs, ...more })
+  })
+  host.store.updateScript(host.store.createScript().id, { steps, meta: { loopPlayback } })
 }
 
-test.each<readonly [what: string, event: () => void, seen: string]>([
-  ['nothing goes wrong', () => {}, 'on off on off on off on off'],
-  [
-    'a window stands open in VTube Studio',
-    () => {
-      at(500, () => (smile.isRefused = true))
-      at(1200, () => (smile.isRefused = false))
-    },
-    'off off on off on off on off',
-  ],
-  ['the user has pressed the hotkey before', () => at(500, () => (smile.isOn = true)), 'on off on off on off on off'],
-  ['the user presses the hotkey, too', () => at(2600, () => (smile.isOn = true)), 'on off on off on off on off'],
-  [
-    'the model is loaded anew while it smiles',
-    () => at(1200, () => (smile.isOn = false)),
-    'off off on off on off on off',
-  ],
-  [
-    'VTube Studio is silent for longer than the smile',
-    () => {
-      smile.delay = 2500
-      at(3000, () => (smile.delay = 0))
-    },
-    'off off on off on off on off',
-  ],
-])('a show goes on smiling at its times when %s', async (_what, event, seen) => {
-  showModel(true)
-  event()
-  expect(await smiles()).toBe(seen)
-})
-
-/** Plays steps such as `camera close-up`, one per second, and returns whether the model smiles afterwards. */
-async function smilesAfter(...steps: readonly string[]): Promise<boolean> {
-  const { id } = host.store.createScript()
-  const moduleIds = { expression: 'expressions', camera: 'cameras' }
-  host.store.updateScript(id, {
-    steps: steps.map((text, index) => {
-      const [type, targetId] = text.split(' ')
-      const moduleId = moduleIds[type as keyof typeof moduleIds]
-      return normalizedStep({ type, moduleId, targetId, startMs: 1000 * (index + 1) })
-    }),
-  })
+async function run(): Promise<void> {
   void host._runScript()
-  await pass(1000 * steps.length + 2000)
-  return smile.isOn
+  while (!host._run?.isPlaying) await pass(10)
+}
+
+/**
+ * Watches the show to the end of its round, or until it is stopped. Returns what viewers see, such as `1 smile, 2.5
+ * nothing`: the expressions that are on, in each half second in which they have changed.
+ */
+async function watch(): Promise<string> {
+  const seen: string[] = []
+  let shown = 'nothing'
+  const begin = host._run?.playheadMs ?? 0
+  for (let [playheadMs, lookAt] = [begin, begin - (begin % 500) + 400]; ; ) {
+    await pass(25)
+    const now = host._run?.isPlaying ? host._run.playheadMs : 0
+    if (now < playheadMs) return seen.join(', ')
+    playheadMs = now
+    if (now < lookAt) continue
+    const expressions = [...vts.expressions].toSorted().join('+') || 'nothing'
+    if (expressions !== shown) seen.push(`${(lookAt - 400) / 1000} ${expressions}`)
+    shown = expressions
+    lookAt += 500
+  }
 }
 
 test.each([
-  ['before its next step', 0],
-  ['after its next step', 1500],
-  ['while VTube Studio is answering its next step', 1100],
-])('a smile that a camera has left on goes with its next step when the camera arrives %s', async (_when, moveMs) => {
-  showModel(true)
-  const { _store, ...tab } = host.tabs.get('cameras') as never as { _store: object }
-  const getCamera = () => ({ expressionIds: ['smile.exp3.json'], timeInSeconds: 1 })
-  const restoreCamera = async () => {
-    smile.isOn = true
-    smile.delay = 200
-    await new Promise(resolve => setTimeout(resolve, moveMs))
+  ['1 smile, 2 blush, 3 smile, 4 blush', '1 smile, 2 blush+smile, 3 blush, 4 nothing'],
+  ['1 smile, 1 blush, 1 smile, 2 blush', '1 blush, 2 nothing'],
+  // Two hotkeys of one expression
+  ['1 smile, 2 smile-too', '1 smile, 2 nothing'],
+  ['1-2 smile, 3 smile, 4 smile', '1 smile, 2 nothing, 3 smile, 4 nothing'],
+  ['(1 smile), 2 smile, 3 smile', '2 smile, 3 nothing'],
+  // The ears belong to another model
+  ['1 smile, 2 ears, 3 smile', '1 smile, 3 nothing'],
+  ['1 gasp, 2 gasp', '1 gasp, 1.5 nothing, 2 gasp'],
+
+  ['1 smile, 2 happy, 3 happy, 4 smile, 5 smile', '1 smile, 2 blush+smile, 3 nothing, 4 smile, 5 nothing'],
+  ['1 startled, 3 startled, 5 smile', '1 gasp+smile, 1.5 smile, 3 gasp+smile, 3.5 smile, 5 nothing'],
+  ['1 smile, 2 sorted, 3 smile', '1 smile, 3 nothing'],
+
+  ['1 smile, 2 none, 3 smile, 4 smile', '1 smile, 2 nothing, 3 smile, 4 nothing'],
+  ['0 none, 0 smile', '0 smile'],
+  ['0 none, 0 close-up', '0 smile'],
+  ['1 dressed, 1.2 none, 3 hat, 4 hat', '3 hat, 4 nothing'],
+
+  ['1 close-up, 3 smile', '1 smile, 3 nothing'],
+  ['1 slow close-up, 2 smile', '1 smile, 2 nothing'],
+  ['1 hat, 2 close-up, 4 hat', '1 hat, 2 hat+smile, 2.5 hat, 4 nothing'],
+  ['1 hat, 2 slow close-up, 3 smile, 5 none', '1 hat, 2 hat+smile, 5 nothing'],
+  ['1 ear close-up, 2 close-up, 4 smile', '2 smile, 4 nothing'],
+
+  ['0 cat, 4 smile, 5 fox-smile, 5 fox, 9 ears, 10 fox-smile', '4 smile, 5 nothing, 5.5 smile, 9 ears+smile, 10 ears'],
+  // Both smiles wait for the fox, and the second one may be ready first
+  ['0 cat, 4 fox, 4.12 fox-smile, 4.21 fox-smile, 6 ears', '6 ears'],
+])('the show "%s" looks like "%s" each time', async (show, seen) => {
+  store(show)
+  const plays: string[] = []
+  for (let play = 0; play < 3; play += 1) {
+    await run()
+    plays.push(await watch())
+    await pass(2000)
   }
-  Object.assign(host.tabs.get('cameras') ?? {}, { ...tab, _store: { ..._store, getCamera }, restoreCamera })
-  expect(await smilesAfter('camera close-up', 'expression smile')).toBe(false)
+  expect(plays).toEqual([seen, seen, seen])
 })
 
-test('a smile comes again after the show has turned all expressions off', async () => {
-  showModel(true)
-  const clear = { hotkeyID: 'clear', type: 'RemoveAllExpressions', file: '', active: false }
-  const { triggerHotkeyForWorkflow: press } = host.tabs.get('expressions') as never as {
-    triggerHotkeyForWorkflow: (id: string) => Promise<object>
-  }
-  Object.assign(host.cp, { hotkeys: [...host.cp.hotkeys, clear] })
-  Object.assign(host.tabs.get('expressions') ?? {}, {
-    async triggerHotkeyForWorkflow(id: string) {
-      if (id !== 'clear') return press(id)
-      smile.isOn = false
-      for (const hotkey of host.cp.hotkeys) hotkey.active = false
-      return { success: true }
-    },
-  })
-  expect(await smilesAfter('expression smile', 'expression clear', 'expression smile')).toBe(true)
+const longShow = '1 smile, 4 happy, 5 none, 6 close-up, 8 smile, 9 gasp'
+const ending = '4 blush+smile, 5 nothing, 6 smile, 8 nothing, 9 gasp'
+const undisturbed = `1 smile, ${ending}`
+
+/** The events have their times in seconds. */
+test.each<readonly [what: string, events: Readonly<Record<number, () => unknown>>, seen: string]>([
+  ['nothing happens', {}, undisturbed],
+  ['the user has turned the smile on', { 0.5: () => vts.press('smile') }, `0.5 smile, ${ending}`],
+  ['the user turns the smile off', { 1.5: () => vts.press('smile') }, `1 smile, 1.5 nothing, ${ending}`],
+  [
+    'a window is open in VTube Studio',
+    { 0.5: () => (vts.hasOpenWindow = true), 1.5: () => (vts.hasOpenWindow = false) },
+    ending,
+  ],
+  ['a hotkey gets lost', { 0.5: () => (vts.losesNextHotkey = true) }, ending],
+  ['VTube Studio is silent for 3 s', { 0.9: () => (vts.silentUntil = performance.now() + 3000) }, ending],
+  [
+    'VTube Studio is restarted',
+    { 1.5: () => (vts.isClosed = true), 3: () => vts.load('cat').then(() => (vts.isClosed = false)) },
+    `1 smile, 3 nothing, ${ending}`,
+  ],
+  [
+    'the user loads another model for a while',
+    { 1.5: () => loadModel('fox'), 6.5: () => loadModel('cat') },
+    '1 smile, 1.5 nothing, 6 smile, 6.5 nothing, 9 gasp',
+  ],
+])('a show in a loop looks the same again after the round in which %s', async (_what, events, seen) => {
+  store(longShow, true)
+  await run()
+  for (const [seconds, event] of Object.entries(events)) setTimeout(event, 1000 * Number(seconds))
+  expect([await watch(), await watch(), await watch()]).toEqual([seen, undisturbed, undisturbed])
 })
 
-/** Plays three rounds of a smile from 1.0 to 2.0 s, and returns what viewers see of each at 1.5 and 2.5 s. */
-async function watchRounds(disturb: (round: number) => void): Promise<readonly string[]> {
-  const step = { type: 'expression', moduleId: 'expressions', targetId: 'smile', durationMs: 300 }
-  const { id } = host.store.createScript()
-  host.store.updateScript(id, { steps: [1000, 2000].map(startMs => normalizedStep({ ...step, startMs })) })
-  const rounds: string[] = []
-  for (let round = 0; round < 3; round += 1) {
-    void host._runScript()
-    await pass(1500)
-    const middle = smile.isOn
-    await pass(1000)
-    rounds.push(`${middle} ${smile.isOn}`)
-    await pass(1000)
-    disturb(round)
-  }
-  return rounds
-}
-
-test('a show that was stopped while the model smiled does the same the next time', async () => {
-  showModel(true)
-  const seen = await watchRounds(round => {
-    smile.isOn = round === 0
-    if (round !== 0) return
-    const script = host._currentScript()
-    if (script) script.playheadMs = 0
-  })
-  expect(seen).toEqual(['true false', 'true false', 'true false'])
-})
-
-test('a show that starts behind its first smile turns it off at the second', async () => {
-  showModel(true)
-  smile.isOn = true
-  const step = { type: 'expression', moduleId: 'expressions', targetId: 'smile', durationMs: 300 }
-  const { id } = host.store.createScript()
-  const steps = [1000, 2000].map(startMs => normalizedStep({ ...step, startMs }))
-  host.store.updateScript(id, { steps, playheadMs: 1500 })
-  void host._runScript()
-  await pass(400)
-  expect(smile.isOn).toBe(true)
+test.each([
+  [6.7, 6.7, '6.5 smile, 8 nothing, 9 gasp'],
+  [1.7, 0, '0 smile, 4 blush+smile, 5 nothing, 6 smile, 8 nothing, 9 gasp'],
+  [0.5, 6.7, '9 gasp'],
+])('a show that is stopped at %d s and started again at %d s looks like "%s"', async (end, start, seen) => {
+  store(longShow)
+  await run()
+  setTimeout(() => host._stopRun(), 1000 * end)
+  await watch()
   await pass(1000)
-  expect(smile.isOn).toBe(false)
+  Object.assign(host._currentScript() ?? {}, { playheadMs: 1000 * start })
+  await run()
+  expect(await watch()).toBe(seen)
 })
 
-test('an expression that ends by itself comes with each of its steps', async () => {
-  showModel(false)
-  smile.lasts = 600
-  expect(await smiles()).toBe('on on on on on on on on')
+test('the key of a card turns its expression on and off', async () => {
+  const step = { id: 'step', type: 'expression', moduleId: 'expressions', targetId: 'smile' }
+  const states: boolean[] = []
+  for (let press = 0; press < 3; press += 1) {
+    void host.executor.run({ steps: [step] })
+    await pass(500)
+    states.push(vts.expressions.has('smile'))
+  }
+  expect(states).toEqual([true, false, true])
 })

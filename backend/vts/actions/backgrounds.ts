@@ -1,9 +1,10 @@
 import { type Answer, isConnectionLost } from '../../../shared/results.ts'
-import { ActionFailure, type Failure } from '../../failures.ts'
+import { type Failure, failureOf } from '../../failures.ts'
 import type { ActionContext } from '../action.ts'
 import { type AssetLocation, assetLocation } from '../asset-location.ts'
 import { type BackgroundFile, readBackgrounds } from '../background-files.ts'
 import { type CardImage, cardImageOf, isBuiltinAsset } from '../card-image.ts'
+import { backgroundHotkeyID } from '../hotkey-plan.ts'
 import { type BackgroundStatus, type ReloadStatus, reloadRequestOf, reloadStatusOf } from '../model-file-status.ts'
 import { readHotkeyState } from './reload-status.ts'
 
@@ -38,14 +39,14 @@ export interface BackgroundEntry extends CardImage, AssetLocation {
 /** Lists all backgrounds, also without a model. The user can't switch between them then. */
 async function listBackgrounds(context: ActionContext): Promise<Answer<BackgroundList>> {
   const installation = await context.installation()
-  const [files, compared] = await Promise.all([
+  const [files, reloadStatus] = await Promise.all([
     readBackgrounds(installation.backgrounds),
     readHotkeyState(context.session, installation).then(
-      sides => ({ status: reloadStatusOf(reloadRequestOf({}), sides) }),
-      error => ({ refusal: refusalOf(error) }),
+      sides => reloadStatusOf(reloadRequestOf({}), sides),
+      error => refusalOf(error),
     ),
   ])
-  const states = 'status' in compared ? compared.status.domains.backgrounds.items : []
+  const states = reloadStatus.success ? reloadStatus.domains.backgrounds.items : await loadedStates(context, files)
   const backgrounds = await Promise.all(
     files.map(file => {
       const state = states.find(({ file: fileName }) => fileName === file.fileName)
@@ -56,22 +57,34 @@ async function listBackgrounds(context: ActionContext): Promise<Answer<Backgroun
     success: true,
     backgrounds,
     unboundCount: backgrounds.filter(background => background.needsApply).length,
-    reloadStatus: 'status' in compared ? compared.status : compared.refusal,
+    reloadStatus,
   }
 }
 
-/**
- * Returns the failure, but throws a lost connection: the panel would otherwise show all backgrounds as without a
- * hotkey.
- */
+/** `needsReload` and `needsRestart` are missing while the model's file can't be read. */
+type BackgroundState = Pick<BackgroundStatus, 'file' | 'hotkeyID'> &
+  Partial<Pick<BackgroundStatus, 'needsReload' | 'needsRestart'>>
+
+/** Returns the failure, but throws a lost connection: the panel then keeps its last list. */
 function refusalOf(error: unknown): Failure {
-  if (!(error instanceof ActionFailure) || isConnectionLost(error.result)) throw error
-  return error.result
+  const failure = failureOf(error)
+  if (!failure || isConnectionLost(failure)) throw error
+  return failure
+}
+
+/** Returns the hotkeys that VTube Studio has loaded. They work although the model's file can't be read. */
+async function loadedStates(
+  { session }: ActionContext,
+  files: readonly BackgroundFile[],
+): Promise<readonly BackgroundState[]> {
+  const { availableHotkeys } = await session.request('HotkeysInCurrentModelRequest', {})
+  const hotkeys = availableHotkeys.map(({ hotkeyID, type, file }) => ({ HotkeyID: hotkeyID, Action: type, File: file }))
+  return files.map(({ fileName, name }) => ({ file: fileName, hotkeyID: backgroundHotkeyID(hotkeys, name) ?? '' }))
 }
 
 async function backgroundEntry(
   file: BackgroundFile,
-  state: BackgroundStatus | undefined,
+  state: BackgroundState | undefined,
   driveLetter: string,
 ): Promise<BackgroundEntry> {
   const { fileName, name } = file

@@ -6,7 +6,7 @@ import { clamp } from '../../../shared/numbers.ts'
 import { textOf, valuesIn } from '../../../shared/records.ts'
 import { type Answer, errorText } from '../../../shared/results.ts'
 import { isDiskError } from '../../disk-errors.ts'
-import { ActionFailure, failed, type Text } from '../../failures.ts'
+import { ActionFailure, anyFailureOf, type Failure, failed, type Text } from '../../failures.ts'
 import type { ActionContext } from '../action.ts'
 import { type AssetLocation, assetLocation, ordinaryFile } from '../asset-location.ts'
 import { isBuiltinAsset } from '../card-image.ts'
@@ -34,6 +34,8 @@ export const itemActions = {
 export interface ItemListResult {
   readonly items: readonly ItemRecord[]
   readonly itemScenes: readonly ItemSceneRecord[]
+  /** Says why the item scenes can't be read now. `itemScenes` is empty then. */
+  readonly sceneFailure?: Failure
   /** Item scenes with at least one loaded item. Missing when another backend program answers. */
   readonly scenesOnStage?: readonly SceneOnStage[]
   readonly itemsInSceneCount: number
@@ -100,13 +102,13 @@ async function getItems(context: ActionContext): Promise<Answer<ItemListResult>>
   const lookAgain = payload.include_available_files === 'true'
   if (lookAgain) session.forget(itemFiles)
   const installation = await context.installation()
-  const [files, scene, entries, itemScenes] = await Promise.all([
+  const [files, scene, entries, scenes] = await Promise.all([
     session.readCached(itemFiles),
     listInstances(session),
-    emptyIfRefused(entriesOnConnectedDisk(installation.items), context),
-    emptyIfRefused(listItemScenes(session, installation, lookAgain), context),
+    unlessRefused(entriesOnConnectedDisk(installation.items), context),
+    unlessRefused(listItemScenes(session, installation, lookAgain), context),
   ])
-  const onDisk = new Map(entries.map(entry => [entry.name, entry]))
+  const onDisk = new Map(entries.found.map(entry => [entry.name, entry]))
   // Skip ordinary files that are known already: with thousands of items, reading them takes most of the time
   const items = await Promise.all(
     joinItems(files, scene.itemInstancesInScene, [...onDisk.keys()]).map(async item => {
@@ -124,7 +126,8 @@ async function getItems(context: ActionContext): Promise<Answer<ItemListResult>>
   return {
     success: true,
     items,
-    itemScenes,
+    itemScenes: scenes.found,
+    ...(scenes.refusal && { sceneFailure: scenes.refusal }),
     scenesOnStage: scenesIn(scene.itemInstancesInScene),
     itemsInSceneCount: scene.itemsInSceneCount,
     totalItemsAllowedCount: scene.totalItemsAllowedCount,
@@ -133,12 +136,17 @@ async function getItems(context: ActionContext): Promise<Answer<ItemListResult>>
 }
 
 /** VTube Studio itself knows the items, so a folder that can't be read costs only what is in it. */
-async function emptyIfRefused<Found>(list: Promise<readonly Found[]>, { log }: ActionContext) {
-  return list.catch((error): readonly Found[] => {
+async function unlessRefused<Found>(
+  list: Promise<readonly Found[]>,
+  { log }: ActionContext,
+): Promise<{ readonly found: readonly Found[]; readonly refusal?: Failure }> {
+  try {
+    return { found: await list }
+  } catch (error) {
     if (!isDiskError(error)) throw error
     log(`Items are listed without a folder: ${errorText(error)}`)
-    return []
-  })
+    return { found: [], refusal: anyFailureOf(error) }
+  }
 }
 
 function scenesIn(instances: readonly Instance[]): readonly SceneOnStage[] {

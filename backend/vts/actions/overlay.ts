@@ -102,6 +102,8 @@ function isPending(sides: HotkeyState, presetId: string): boolean {
 }
 
 async function sidesOf({ session, installation }: ActionContext): Promise<HotkeyState> {
+  // Throws while the presets can't be read: `readHotkeyState` would leave them out
+  await readOverlayPresets()
   return readHotkeyState(session, await installation())
 }
 

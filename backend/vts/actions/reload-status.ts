@@ -1,7 +1,8 @@
 import { statIfThere } from '../../../platform/file-lookup.ts'
 import { isRecord } from '../../../shared/records.ts'
+import { failureOf } from '../../failures.ts'
 import type { Action } from '../action.ts'
-import { readBackgrounds } from '../background-files.ts'
+import { type BackgroundFile, readBackgrounds } from '../background-files.ts'
 import { currentModel } from '../current-model.ts'
 import type { Installation } from '../installation.ts'
 import { requireModelFile } from '../model-file.ts'
@@ -18,16 +19,18 @@ const getStatus: Action<ReloadStatus> = async ({ session, installation, payload 
 
 export const reloadStatusActions = { get_model_config_reload_status: getStatus }
 
-/** Reads the wanted hotkeys, those in the current model's file, and those that VTube Studio has loaded. */
+/**
+ * Reads the wanted hotkeys, those in the current model's file, and those that VTube Studio has loaded. While the
+ * backgrounds or the overlay presets can't be read, their hotkeys are left as they are.
+ */
 export async function readHotkeyState(session: Session, installation: Installation): Promise<HotkeyState> {
   const [model, { availableHotkeys }, { uptime }, backgrounds, overlays] = await Promise.all([
     currentModel(session),
     session.request('HotkeysInCurrentModelRequest', {}),
     session.request('StatisticsRequest'),
-    readBackgrounds(installation.backgrounds),
-    readOverlayPresets(),
+    nullIfRefused(backgroundsIfThere(installation.backgrounds)),
+    nullIfRefused(readOverlayPresets()),
   ])
-  const hasFolder = backgrounds.length > 0 || (await statIfThere(installation.backgrounds)) !== null
   const file = await requireModelFile(installation.models, model)
   const now = Date.now()
   const startedAt = now - uptime
@@ -36,14 +39,27 @@ export async function readHotkeyState(session: Session, installation: Installati
     file: file.content,
     running: availableHotkeys,
     waiting: await pendingWrites(model, file.content),
-    backgrounds: hasFolder
-      ? backgrounds.map(({ name, fileName, createdAt }) => ({
-          name,
-          fileName,
-          // VTube Studio finds backgrounds only when it starts. A date in the future comes from a wrong clock
-          isNew: createdAt > startedAt && createdAt <= now,
-        }))
-      : null,
+    backgrounds:
+      backgrounds?.map(({ name, fileName, createdAt }) => ({
+        name,
+        fileName,
+        // VTube Studio finds backgrounds only when it starts. A date in the future comes from a wrong clock
+        isNew: createdAt > startedAt && createdAt <= now,
+      })) ?? null,
     overlays,
   }
+}
+
+/** Null when VTube Studio has no folder for backgrounds. */
+async function backgroundsIfThere(folder: string): Promise<readonly BackgroundFile[] | null> {
+  const files = await readBackgrounds(folder)
+  return files.length > 0 || (await statIfThere(folder)) ? files : null
+}
+
+/** Returns null when the disk refuses a file. */
+function nullIfRefused<Found>(read: Promise<Found>): Promise<Found | null> {
+  return read.catch(error => {
+    if (failureOf(error)) return null
+    throw error
+  })
 }

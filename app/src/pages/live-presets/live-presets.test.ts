@@ -135,7 +135,7 @@ test('a check for presets downloads only changed packages, or all when the user 
     failed: [{ packageId: 'b', error: 'broken' }],
     skippedCount: 1,
   })
-  expect(bridge.calls).toContainEqual(['officialRemotePrune', { packages: packages.slice(0, 3), edition: 'global' }])
+  expect(bridge.journal).not.toContain('officialRemotePrune')
   expect(catalogue.remotePackages).toMatchObject([{ packageId: 'b' }])
   expect(bridge.journal).toContain('warning remotePartialFailed 1')
   expect(status.map(text => text.split(' ').slice(0, 2).join(' '))).toEqual(
@@ -150,6 +150,11 @@ test('a check for presets downloads only changed packages, or all when the user 
   await sync.checkRemoteUpdates({ manual: true, repairEmptyCatalog: false })
   expect(downloaded()).toEqual(['a', 'b', 'c'])
   expect(bridge.journal).toContain('success remoteUpdated 2')
+  const [lastDownload, prune] = ['officialRemotePackageDownload', 'officialRemotePrune'].map(called =>
+    bridge.calls.findLastIndex(([name]) => name === called),
+  )
+  expect(prune).toBeGreaterThan(lastDownload ?? 0)
+  expect(bridge.calls[prune ?? 0]?.[1]).toEqual({ packages: packages.slice(0, 3), edition: 'global' })
 })
 
 test.each([

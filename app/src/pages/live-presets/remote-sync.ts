@@ -130,7 +130,6 @@ export class RemoteSync implements CatalogSync {
     const catalog = await apiService.officialRemoteCatalog(await remoteCatalogPayload())
     if (!catalog.success) return endSync(catalog, run)
     const offers = catalog.packages.filter(({ enabled }) => enabled)
-    if (catalog.isComplete) await deleteUnpublished(offers)
     const list = await apiService.officialPackageList()
     // Without the list, every package would seem to be missing
     if (!list.success) return endSync(list, run)
@@ -148,6 +147,8 @@ export class RemoteSync implements CatalogSync {
       console.warn('[LivePresets] Some packages were not downloaded:', failed)
       showWarning(i18n.t('livePresets.remotePartialFailed', { count: failed.length }))
     }
+    // Offers with a wrong id can't be downloaded. The installed package with the right id must stay then
+    if (catalog.isComplete && !run.packageId && failed.length === 0) await deleteUnpublished(offers)
     this.#catalog.remotePackages = offers.filter(offer => failed.some(({ packageId }) => packageId === offer.packageId))
     const isNew = ({ packageId }: { readonly packageId: string }) =>
       outdated.some(offer => offer.packageId === packageId)

@@ -80,21 +80,27 @@ export function nameToReset(models: Entries, path: string, modelName: string): s
 const finalCodes = ['MODEL_NOT_AVAILABLE_IN_VTS', 'MODEL_LOAD_REJECTED_BY_VTS', 'ENCRYPTED_RUNTIME_NOT_READY']
 
 /** True when a retry can't change the answer, or when the user has cancelled. */
-export function isFinalAnswer({ code, cancelled }: Answer): boolean {
-  return cancelled === true || finalCodes.includes(code ?? '')
+export function isFinalAnswer(result: Answer): boolean {
+  return result.cancelled === true || finalCodes.includes(result.code ?? '') || isNotShown(result)
+}
+
+/** True when VTube Studio has accepted the model, but not shown it in time. It may still be loading the model. */
+function isNotShown({ code }: Answer): boolean {
+  return code === 'MODEL_NOT_SHOWN'
 }
 
 /**
- * True when the model's other name need not be tried: the model is loaded, the user has cancelled, or no encrypted
- * model is available.
+ * True when the model's other name need not be tried: VTube Studio has accepted the model, the user has cancelled, or no
+ * encrypted model is available.
  */
-export function isOtherNameUseless({ success, code, cancelled }: Answer): boolean {
-  return success || cancelled === true || code === 'ENCRYPTED_RUNTIME_NOT_READY'
+export function isOtherNameUseless(result: Answer): boolean {
+  const { success, code, cancelled } = result
+  return success || cancelled === true || code === 'ENCRYPTED_RUNTIME_NOT_READY' || isNotShown(result)
 }
 
 /** True when loading failed because encrypted models are not prepared. */
 export function shouldPrepareEncryptedRuntime(result: Answer | undefined): boolean {
-  if (!result || result.success || result.cancelled === true) return false
+  if (!result || result.success || result.cancelled === true || isNotShown(result)) return false
   if (isFinalAnswer(result) || result.code === 'VTS_API_NOT_READY') return true
   return /未找到模型|not found|no available model|runtime|运行时|VFS|符号链接|API.*(?:未就绪|not ready)/is.test(
     result.error || result.message || '',

@@ -31,6 +31,7 @@ import {
 } from './launch-decisions.ts'
 import type { LaunchedModel, LaunchPage } from './launch-page.ts'
 import { afterPreparation, afterStart, directly, type SwitchTiming, waitAndLoadModelViaApi } from './model-switch.ts'
+import { isVtsDiskAway } from './models-state.ts'
 import {
   modelsHandleProjectionFileInUse,
   modelsHandleProjectionFileInUseWarning,
@@ -62,7 +63,8 @@ export async function modelsValidateVtsPathBeforeLaunch(page: LaunchPage): Promi
   }
   const verdict = await apiService.validateAndFixVtsPath(page.vtsPath, features.isGlobal())
   if (!verdict.valid) {
-    if (verdict.error && !verdict.cancelled) showLaunchError(verdict)
+    if (isVtsDiskAway(verdict)) showWarning(i18n.t('vts.diskAway'))
+    else if (verdict.error && !verdict.cancelled) showLaunchError(verdict)
     return false
   }
   if (verdict.fixed && verdict.path) {
@@ -153,6 +155,8 @@ async function askForRetry(): Promise<boolean> {
 
 async function switchDirectly(launch: Launch): Promise<Result> {
   const { page, target } = launch
+  // A running VTube Studio still lists a deleted model, and would clear the stage for it
+  if (target.sourceType === 'plain' && (await reportDeletedModel(launch))) return { success: false }
   const hasEncryptedModels = pageHasEncryptedModels(page)
   // Encrypted models must be ready before VTube Studio starts. Ask about this folder's VTube Studio: another one may
   // run for a second streamer
@@ -162,6 +166,8 @@ async function switchDirectly(launch: Launch): Promise<Result> {
 
   page.updateProgress(i18n.t('progress.checkingVtsApi'), 10)
   const ready = await launch.start.ensureVtsReady(async () => {
+    // Nobody should restart VTube Studio for a model whose file was deleted
+    if (await reportDeletedModel(launch)) return 'off'
     page.hideProgress()
     const answer = await askForPluginApi('model')
     if (answer !== 'off') page.showProgress(i18n.t('progress.checkingVtsApi'), 10)
@@ -169,8 +175,6 @@ async function switchDirectly(launch: Launch): Promise<Result> {
   })
   if (!ready.success) return launch.fail(ready, showError, 'models.vtsApiNotReady')
 
-  // VTube Studio still lists a deleted model, and would clear the stage for it
-  if (target.sourceType === 'plain' && (await reportDeletedModel(launch))) return { success: false }
   page.updateProgress(i18n.t('progress.switchingModelDirect'), 20)
   const switched = await switchModel(launch, directly)
   // An encrypted model whose file was deleted stays available until VTube Studio closes

@@ -3,7 +3,7 @@ import { isNobodyOnStage } from '../../../../shared/results.ts'
 import type { ModelCatalogEntry } from '../../../bridge/models.ts'
 import { apiService } from '../../services/api-service.ts'
 import { configService } from '../../services/config-service.ts'
-import { isVtsClosed } from '../../services/late-answer.ts'
+import { type ClosedReason, whyVtsIsClosed } from '../../services/late-answer.ts'
 import { readStored, writeStored } from '../../services/stored-json.ts'
 import { whileSeen } from '../../utils/while-seen.ts'
 
@@ -36,8 +36,8 @@ const noModel = { modelID: '', modelName: '' }
 /** Polls which model VTube Studio shows while the page is visible. */
 export class LiveModelWatch {
   current: LiveModel | null = null
-  /** True when VTube Studio was closed while it showed a model. */
-  isClosed = false
+  /** Why VTube Studio doesn't run. Null unless it was closed while it showed a model. */
+  closedReason: ClosedReason | null = null
   readonly #onChange: () => void
   readonly #poll = new Poll(10_000, () => this.#askVts())
   #isFollowing = false
@@ -92,13 +92,15 @@ export class LiveModelWatch {
 
   async #askVts(): Promise<void> {
     const answer = await apiService.cpGetCurrentModel()
-    // A busy VTube Studio doesn't answer, but still shows the model
     const hasNoAnswer = !answer.success && !isNobodyOnStage(answer)
-    if (hasNoAnswer && (this.current === null || !(await isVtsClosed()))) return
+    const wasSeen = this.current !== null || this.closedReason !== null
+    const closedReason = hasNoAnswer && wasSeen ? await whyVtsIsClosed() : null
+    // A busy VTube Studio doesn't answer, but still shows the model
+    if (hasNoAnswer && closedReason === null) return
     const { modelID: id, modelName: name } = answer.success ? answer.model : noModel
-    if (id === (this.current?.id ?? '') && hasNoAnswer === this.isClosed) return
+    if (id === (this.current?.id ?? '') && closedReason === this.closedReason) return
     this.current = id ? { id, name } : null
-    this.isClosed = hasNoAnswer
+    this.closedReason = closedReason
     this.#onChange()
   }
 }

@@ -8,7 +8,7 @@ import { pageContainer } from '../../js/page-containers.ts'
 import { apiService } from '../../services/api-service.ts'
 import { i18n } from '../../services/i18n.ts'
 import { closeToasts, showToast } from '../../utils/toast.ts'
-import { vtsProblemBar } from '../../vts-away/vts-away.ts'
+import { type VtsProblem, vtsProblemBar } from '../../vts-away/vts-away.ts'
 import { startVts } from '../control-panel/live/readiness.ts'
 import { bindCardButtons } from './card-buttons.ts'
 import type { Entries } from './catalog-cache.ts'
@@ -153,6 +153,11 @@ export class ModelsPage implements LaunchPage {
     void this._maybePromptV1V2Coexist()
   }
 
+  /** Starts VTube Studio, or lets the user choose its folder. */
+  helpVts(problem: VtsProblem): Promise<void> {
+    return problem === 'missing' ? this.selectVtsDirectory() : startVts()
+  }
+
   updateVtsPathDisplay(): void {
     this.#redrawView()
     if (this.vtsPath) closeToasts(i18n.t('models.pleaseSetVts'))
@@ -252,8 +257,9 @@ export class ModelsPage implements LaunchPage {
 
   #view(): TemplateResult {
     const { isVtsMissing: isMissing, vtsPath: folder } = this
+    const { closedReason } = this.#liveModel
     return html`
-      ${this.#liveModel.isClosed ? vtsProblemBar('closed', () => void startVts()) : nothing}
+      ${closedReason ? vtsProblemBar(closedReason, () => void this.helpVts(closedReason)) : nothing}
       <header class="page-header has-subline">
         <h1 class="page-title">${i18n.t('models.pageTitle')}</h1>
         <div class="page-subline">

@@ -80,6 +80,7 @@ async function chooseFolder(page: CataloguePage): Promise<boolean> {
   const folder = page.vtsPath
   const verdict = await apiService.validateAndFixVtsPath(folder, features.isGlobal())
   if (page.vtsPath !== folder) return false
+  if (isVtsDiskAway(verdict)) showWarning(i18n.t('vts.diskAway'))
   if (!foundNoVts(verdict)) useFolder(page, (verdict.valid && verdict.path) || folder)
   else if (before) showFolder(page, before)
   else useNoFolder(page)
@@ -174,6 +175,11 @@ async function cacheForNextStart(folder: string, models: Entries): Promise<void>
   await new Promise(resolve => requestIdleCallback(resolve, { timeout: 1000 }))
   // Not awaited: shrinking hundreds of icons takes long
   void modelsSaveCachedEntries(folder, models)
+}
+
+/** True when the disk with the folder is disconnected, and the user doesn't know yet. */
+export function isVtsDiskAway(verdict: VtsPathValidation): boolean {
+  return !verdict.valid && verdict.mayReturn === true && !verdict.cancelled
 }
 
 /**

@@ -1,6 +1,7 @@
 import { Generation } from '../../../../shared/async/generation.ts'
 import { SingleFlight } from '../../../../shared/async/single-flight.ts'
 import { i18n } from '../../services/i18n.ts'
+import { whyVtsIsClosed } from '../../services/late-answer.ts'
 import { showWarning } from '../../utils/toast.ts'
 import { modelsValidateVtsPathBeforeLaunch } from '../models/launch-sequence.ts'
 import { modelsPage } from '../models/models-page.ts'
@@ -21,6 +22,7 @@ export async function ensureModelFolder(): Promise<boolean> {
 async function findFolder(): Promise<boolean> {
   if (!modelsPage.vtsPath) await modelsPage.selectVtsDirectory()
   const isThere = await modelsValidateVtsPathBeforeLaunch(modelsPage)
-  if (!isThere) showWarning(i18n.t('models.pleaseSetVts'))
+  // The check has already told the user about a disconnected disk
+  if (!isThere && (await whyVtsIsClosed()) !== 'disk-away') showWarning(i18n.t('models.pleaseSetVts'))
   return isThere
 }

@@ -23,7 +23,7 @@ import { cameraStoreInstance } from './camera-store.ts'
 import { cameraStrategy } from './camera-strategy.ts'
 import { camerasToolbar } from './cameras-toolbar.ts'
 import type { GuideDraft } from './guides/guide-draft.ts'
-import { CameraMotion, type MoveMessages, type StopResult } from './motion/camera-motion.ts'
+import { CameraMotion, type MoveOptions, type StopResult } from './motion/camera-motion.ts'
 import { liveCameraStage } from './motion/camera-stage.ts'
 import { splitCameras } from './official-cameras.ts'
 import { OfficialSectionState, officialSection } from './official-section.ts'
@@ -87,12 +87,12 @@ export class CPCamerasTab extends CPCardTab<CameraRecord> {
     this.#motion.forgetCamera()
   }
 
-  restoreCamera(cameraId: string, words?: MoveMessages): Promise<void> {
-    return this.#motion.restoreCamera(cameraId, words)
+  restoreCamera(cameraId: string, options?: MoveOptions): Promise<void> {
+    return this.#motion.restoreCamera(cameraId, options)
   }
 
-  runFolder(folderId: string, words?: MoveMessages): Promise<void> {
-    return this.#motion.runFolder(folderId, words)
+  runFolder(folderId: string, options?: MoveOptions): Promise<void> {
+    return this.#motion.runFolder(folderId, options)
   }
 
   stopCamera(options?: { readonly silent?: boolean }): Promise<StopResult> {

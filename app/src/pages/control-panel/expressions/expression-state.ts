@@ -159,23 +159,24 @@ export class ExpressionState {
   }
 }
 
+/** Number of answers after which a hotkey counts as lost. VTube Studio executes hotkeys soon after it answers again. */
+const maxLateAnswers = 3
+
 /**
  * Checks a hotkey whose answer was lost. An expression must have the state of the last click; an animation counts as
  * played if VTube Studio answers again.
  */
 async function confirmLostAnswer(answer: Result, hotkey: HotkeyRecord): Promise<Result> {
   if (!isConnectionLost(answer) || (await isVtsClosed())) return answer
-  const isExpression = hotkey.type === 'ToggleExpression'
+  let answers = 0
   const look = async () => {
     const state = await apiService.cpGetExpressionState()
-    return state.success ? state.expressionStates : null
+    if (!state.success) return null
+    answers += 1
+    return hotkey.type !== 'ToggleExpression' || isOn(state.expressionStates, hotkey.file) === hotkey.active
   }
-  const seen = await findLateResult(
-    answer,
-    look,
-    states => !isExpression || isOn(states, hotkey.file) === hotkey.active,
-  )
-  return seen ? { success: true } : answer
+  const hasWorked = await findLateResult(answer, look, isAsClicked => isAsClicked || answers === maxLateAnswers)
+  return hasWorked ? { success: true } : answer
 }
 
 function isOn(states: Readonly<Record<string, boolean>>, file: string): boolean {

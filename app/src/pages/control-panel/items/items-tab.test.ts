@@ -398,6 +398,23 @@ test.each([
   },
 )
 
+test('item scenes that cannot be read now stay in the tab, and the user is told why', async () => {
+  await open()
+  const sceneFailure = { success: false, error: 'ItemScenes cannot be opened' }
+  bridge.answers.cpGetItems = [
+    { ...listOf(itemOf('mug.png')), itemScenes: [savedScene] },
+    { ...listOf(itemOf('mug.png')), sceneFailure },
+    listOf(itemOf('mug.png')),
+  ]
+  const read = async () => {
+    await tab._fetchItems({ force: true })
+    return tab._itemScenes.map(({ name }) => name)
+  }
+  expect(await read()).toEqual(['Tea'])
+  expect([await read(), bridge.journal.at(-1)]).toEqual([['Tea'], 'warning ItemScenes cannot be opened'])
+  expect(await read(), 'deleted in VTube Studio').toEqual([])
+})
+
 test('a scene is lit while viewers see it, also after a restart of the launcher, and a click takes off its layers alone', async () => {
   await open(itemOf('mug.png', ['mug']), itemOf('hat.png', ['hat']))
   const scenesOnStage = [

@@ -212,7 +212,11 @@ export class CPItemsTab extends CPWorkflowItemsTab {
   #content(): TemplateResult | typeof nothing {
     const scenes = this._itemScenes
     if (!this._hasFetched) return nothing
-    if (this._itemFilter === 'scene') return this.cardArea(this.#scenes.grid(scenes))
+    if (this._itemFilter === 'scene') {
+      const { sceneFailure } = this.stage.known
+      if (scenes.length === 0 && sceneFailure) return failedList(sceneFailure, 'refresh-items')
+      return this.cardArea(this.#scenes.grid(scenes))
+    }
     const shown = this._items.filter(item => matchesFilter(item, this._itemFilter))
     const isFilteredOut = shown.length === 0 && this._items.length > 0
     return html`

@@ -28,6 +28,8 @@ export class KnownItems {
   items: readonly ItemRecord[] = []
   /** Scenes that the user has saved in VTube Studio. */
   scenes: readonly ItemSceneRecord[] = []
+  /** Says why the scenes can't be read now. `scenes` has those that were read before. Else empty. */
+  sceneFailure = ''
   /** Item scenes with at least one layer on stage. */
   scenesOnStage: readonly SceneOnStage[] = []
   sceneCount = 0
@@ -76,7 +78,7 @@ export class KnownItems {
     if (!read.current) return answer
     const before = this.#shown()
     this.isLoading = false
-    if (answer.success) this.#applyAnswer(answer)
+    if (answer.success) this.#applyAnswer(answer, silent)
     else this.#handleFailure(reasonOf(answer) || i18n.t('models.unknownError'), silent)
     // Most reads bring no changes, and redrawing a thousand cards takes much longer than this comparison
     if (this.#shown() !== before) this.#onChange()
@@ -89,14 +91,17 @@ export class KnownItems {
   }
 
   #shown(): string {
-    const { items, scenesOnStage, sceneCount, maxCount, isLoading, hasFetched, failure } = this
+    const { items, scenesOnStage, sceneCount, maxCount, isLoading, hasFetched, failure, sceneFailure } = this
     const scenes = this.scenes.map(({ portableTemplate, dependencies, ...shown }) => shown)
-    return JSON.stringify([items, scenes, scenesOnStage, sceneCount, maxCount, isLoading, hasFetched, failure])
+    const state = [sceneCount, maxCount, isLoading, hasFetched, failure, sceneFailure]
+    return JSON.stringify([items, scenes, scenesOnStage, ...state])
   }
 
-  #applyAnswer(answer: ItemListResult): void {
+  #applyAnswer(answer: ItemListResult, silent: boolean): void {
     this.items = this.changes.applyTo(answer.items)
-    this.scenes = answer.itemScenes
+    this.sceneFailure = answer.sceneFailure ? reasonOf(answer.sceneFailure) : ''
+    if (this.sceneFailure === '') this.scenes = answer.itemScenes
+    else if (!silent) showWarning(this.sceneFailure)
     this.scenesOnStage = withoutInstances(answer.scenesOnStage ?? [], id => this.changes.isRemoved(id))
     this.sceneCount = answer.itemsInSceneCount + instancesOf(this.items) - instancesOf(answer.items)
     this.maxCount = answer.totalItemsAllowedCount || 60

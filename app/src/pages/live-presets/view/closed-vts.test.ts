@@ -13,25 +13,25 @@ test('the presets page forgets the scene once VTube Studio is closed, but not wh
   bridge.reset({ checkVtsRunning: { success: true, vts_running: false }, cpGetCurrentModel: model })
   vts.handleVtsChange({ isConnected: true })
   await vi.advanceTimersByTimeAsync(0)
-  expect([vts.isClosed, lose.mock.calls.length]).toEqual([false, 0])
+  expect([vts.reason, lose.mock.calls.length]).toEqual([null, 0])
 
   bridge.answers.checkVtsRunning = { success: true, vts_running: true }
   vts.handleVtsChange({ isConnected: false })
   await vi.advanceTimersByTimeAsync(0)
-  expect(vts.isClosed).toBe(false)
+  expect(vts.reason).toBeNull()
   // VTube Studio was only still shutting down
   bridge.answers.checkVtsRunning = { success: true, vts_running: false }
   await vi.advanceTimersByTimeAsync(2000)
-  expect([vts.isClosed, lose.mock.calls.length, onChange.mock.calls.length]).toEqual([true, 1, 1])
+  expect([vts.reason, lose.mock.calls.length, onChange.mock.calls.length]).toEqual(['closed', 1, 1])
 
   // VTube Studio was closed while the connection was paused for a command, so no event has reported it
   bridge.answers.cpGetCurrentModel = model
   vts.handleVtsChange({ isConnected: true })
   await vi.advanceTimersByTimeAsync(0)
-  expect(vts.isClosed).toBe(false)
+  expect(vts.reason).toBeNull()
   bridge.answers.cpGetCurrentModel = { success: false, reason: 'connection' }
   vts.handleVtsChange({ isConnected: true })
   await vi.advanceTimersByTimeAsync(0)
-  expect(vts.isClosed).toBe(true)
+  expect(vts.reason).toBe('closed')
   vi.useRealTimers()
 })

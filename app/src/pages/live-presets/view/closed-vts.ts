@@ -2,7 +2,7 @@ import { Poll } from '../../../../../shared/async/poll.ts'
 import { isConnectionLost } from '../../../../../shared/results.ts'
 import type { VtsChange } from '../../../../bridge/events.ts'
 import { apiService } from '../../../services/api-service.ts'
-import { isVtsClosed } from '../../../services/late-answer.ts'
+import { type ClosedReason, whyVtsIsClosed } from '../../../services/late-answer.ts'
 import { stage } from '../../../stage/stage.ts'
 import { whileSeen } from '../../../utils/while-seen.ts'
 
@@ -11,7 +11,8 @@ const shutdownMs = 2000
 
 /** Notices when VTube Studio is closed. Sends it no request until the user has allowed the launcher's plugin. */
 export class ClosedVts {
-  isClosed = false
+  /** Null while VTube Studio runs. */
+  reason: ClosedReason | null = null
   readonly #onChange: () => void
   readonly #poll = new Poll(pollMs, () => this.#check())
   /** Last reported state. Can be outdated: a connection that is paused for a command doesn't report its end. */
@@ -35,10 +36,11 @@ export class ClosedVts {
   }
 
   async #check(): Promise<void> {
-    const isClosed = (await isVtsClosed()) && !(await this.#answers())
-    if (isClosed) stage.loseScene()
-    if (isClosed === this.isClosed) return
-    this.isClosed = isClosed
+    const closedReason = await whyVtsIsClosed()
+    const reason = closedReason && (await this.#answers()) ? null : closedReason
+    if (reason) stage.loseScene()
+    if (reason === this.reason) return
+    this.reason = reason
     this.#onChange()
   }
 

@@ -6,7 +6,6 @@ import { i18n } from '../../../services/i18n.ts'
 import { inUserLanguage } from '../../../services/user-language.ts'
 import { stage } from '../../../stage/stage.ts'
 import { playUnderPointer } from '../../control-panel/backgrounds/background-cards.ts'
-import { startVts } from '../../control-panel/live/readiness.ts'
 import { CPPlaybackCleanup } from '../../control-panel/workflow/cleanup/playback-cleanup.ts'
 import { modelsPage } from '../../models/models-page.ts'
 import type { LivePresetsPage } from '../live-presets-page.ts'
@@ -133,7 +132,7 @@ export class PresetsScreen implements PresetsPageView {
     if (modelsPage.isVtsMissing) return 'missing'
     // A preset in preparation may be restarting VTube Studio
     const isPreparing = this.#preparing !== null || stage.show?.isPlaying === false
-    return this.#closedVts?.isClosed && !isPreparing ? 'closed' : null
+    return isPreparing ? null : (this.#closedVts?.reason ?? null)
   }
 
   #storage(): ShellProps['storage'] {
@@ -163,7 +162,7 @@ export class PresetsScreen implements PresetsPageView {
       this.render()
     },
     helpVts: async () => {
-      await (modelsPage.isVtsMissing ? modelsPage.selectVtsDirectory() : startVts())
+      if (this.#vtsProblem) await modelsPage.helpVts(this.#vtsProblem)
       this.render()
     },
     refresh: () => void this.#page.catalogue.load(),

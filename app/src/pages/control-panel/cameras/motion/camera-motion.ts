@@ -11,11 +11,11 @@ import type { CameraStore } from '../camera-store.ts'
 import { defaultPlacement, distance, isWithin, type ModelPlacement, restingDistance } from '../placement.ts'
 import { CameraExpressions } from './camera-expressions.ts'
 import type { CameraStage } from './camera-stage.ts'
-import { confirmed, moveModel, untilAtRest } from './model-move.ts'
+import { confirmed, type ModelMove, moveModel, untilAtRest } from './model-move.ts'
 import { TrackedModel } from './tracked-model.ts'
 
 /** One run of a camera, or of all cameras in a folder. */
-interface CameraExecution {
+interface CameraExecution extends Pick<ModelMove, 'staysOn'> {
   readonly source: 'camera' | 'folder'
   readonly targetId: string
   readonly stop: AbortSignal
@@ -27,13 +27,11 @@ export interface CameraOnAir {
   readonly isMoving: boolean
 }
 
-export interface MoveMessages {
+export interface MoveOptions extends Pick<ModelMove, 'staysOn'> {
   /** Replaces the default message for a failure. */
   readonly failureText?: string
   /** Shows a message only for a failure. */
   readonly silent?: boolean
-  /** For shows: whether an expression stays on after the move. */
-  readonly staysOn?: (file: string) => boolean
 }
 
 export type StopResult =
@@ -90,13 +88,14 @@ export class CameraMotion {
   }
 
   /** Resolves when the model has arrived or another request has replaced this one. Shows a message if it fails. */
-  async restoreCamera(cameraId: string, words: MoveMessages = {}): Promise<void> {
-    const { failureText = i18n.t('cp.camRestoreFailed'), silent = false, staysOn } = words
+  async restoreCamera(cameraId: string, options: MoveOptions = {}): Promise<void> {
+    const { failureText = i18n.t('cp.camRestoreFailed'), silent = false, staysOn } = options
     const camera = this.#parts.store.getCamera(cameraId)
     if (!camera) return
-    await this.#execute('camera', cameraId, async (stop, start) => {
+    await this.#execute({ source: 'camera', targetId: cameraId, staysOn }, async (execution, start) => {
+      const { stop } = execution
       try {
-        const { answer } = await this.#moveTo(camera, stop, start, staysOn)
+        const { answer } = await this.#moveTo(camera, execution, start)
         void answer.then(result => {
           if (stop.aborted) return
           if (!result.success) showFailure(failureText, reasonOf(result))
@@ -109,31 +108,31 @@ export class CameraMotion {
   }
 
   /** Resolves after all cameras of the folder, or when another request has replaced this one. */
-  async runFolder(folderId: string, { silent = false, staysOn }: MoveMessages = {}): Promise<void> {
+  async runFolder(folderId: string, { silent = false, staysOn }: MoveOptions = {}): Promise<void> {
     const { store } = this.#parts
     const folder = store.getFolder(folderId)
     if (!folder) return
     const members = store.getMembers(folderId)
     if (members.length === 0) return showWarning(i18n.t('cp.folder.empty'))
-    await this.#execute('folder', folderId, async (stop, start) => {
-      const areAllDone = await this.#runMembers(members, stop, start, staysOn)
-      const showsSuccess = areAllDone && !stop.aborted && !silent
+    await this.#execute({ source: 'folder', targetId: folderId, staysOn }, async (execution, start) => {
+      const areAllDone = await this.#runMembers(members, execution, start)
+      const showsSuccess = areAllDone && !execution.stop.aborted && !silent
       if (showsSuccess) showSuccess(i18n.t('cp.cameras.folderDone', { name: folder.name }), 'stage')
     })
   }
 
   async #runMembers(
     members: readonly string[],
-    stop: AbortSignal,
+    execution: CameraExecution,
     start: ModelPlacement | null,
-    staysOn: MoveMessages['staysOn'],
   ): Promise<boolean> {
+    const { stop } = execution
     let [placement, areAllDone] = [start, true]
     for (const [index, cameraId] of members.entries()) {
       if (stop.aborted) break
       const camera = this.#parts.store.getCamera(cameraId)
       if (!camera) continue
-      const isDone = await this.#runMember(camera, stop, placement, staysOn)
+      const isDone = await this.#runMember(camera, execution, placement)
       areAllDone &&= isDone
       if (stop.aborted) break
       this.#show({ id: cameraId, isMoving: false })
@@ -143,42 +142,26 @@ export class CameraMotion {
     return areAllDone
   }
 
-  async #runMember(
-    camera: CameraRecord,
-    stop: AbortSignal,
-    start: ModelPlacement | null,
-    staysOn: MoveMessages['staysOn'],
-  ): Promise<boolean> {
+  async #runMember(camera: CameraRecord, execution: CameraExecution, start: ModelPlacement | null): Promise<boolean> {
     try {
-      const { answer } = await this.#moveTo(camera, stop, start, staysOn)
+      const { answer } = await this.#moveTo(camera, execution, start)
       const result = await answer
-      if (result.success || stop.aborted) return true
+      if (result.success || execution.stop.aborted) return true
       throw new Error(reasonOf(result))
     } catch (error) {
-      if (!stop.aborted) showFailure(i18n.t('cp.cameras.memberFailed', { name: camera.name }), error)
+      if (!execution.stop.aborted) showFailure(i18n.t('cp.cameras.memberFailed', { name: camera.name }), error)
       return false
     }
   }
 
-  async #moveTo(
-    camera: CameraRecord,
-    stop: AbortSignal,
-    start: ModelPlacement | null,
-    staysOn: MoveMessages['staysOn'],
-  ) {
+  async #moveTo(camera: CameraRecord, { stop, staysOn }: CameraExecution, start: ModelPlacement | null) {
     this.#show({ id: camera.id, isMoving: true })
     const seen = start ?? (await this.#model.look())
     const from = seen ?? this.#model.lastKnown
     if (!from) throw new Error('获取当前镜头位置失败')
     const { timeInSeconds: seconds, expressionIds: expressions } = camera
-    const move = {
-      from,
-      isSeen: seen !== null,
-      to: this.#parts.store.placementFor(camera),
-      seconds,
-      expressions,
-      staysOn,
-    }
+    const to = this.#parts.store.placementFor(camera)
+    const move = { from, isSeen: seen !== null, to, seconds, expressions, staysOn }
     return moveModel(move, { model: this.#model, expressions: this.#expressions }, stop)
   }
 
@@ -233,18 +216,19 @@ export class CameraMotion {
   }
 
   async #execute(
-    source: CameraExecution['source'],
-    targetId: string,
-    work: (stop: AbortSignal, start: ModelPlacement | null) => Promise<void>,
+    wanted: Omit<CameraExecution, 'stop'>,
+    work: (execution: CameraExecution, start: ModelPlacement | null) => Promise<void>,
   ): Promise<void> {
+    const { source, targetId } = wanted
     if (this.#running?.source === source && this.#running.targetId === targetId) return
     const request = this.#requests.begin()
     const start = this.state === 'idle' ? null : await this.#stopCurrentMove(request)
     if (!request.current) return
     const stop = this.#newSignal()
-    this.#running = { source, targetId, stop }
+    const execution = { ...wanted, stop }
+    this.#running = execution
     try {
-      await work(stop, start)
+      await work(execution, start)
     } finally {
       if (this.#running?.stop === stop) this.#clear()
       this.#parts.onChange()

@@ -22,9 +22,9 @@ export interface ModelMove {
   readonly isSeen: boolean
   readonly to: ModelPlacement
   readonly seconds: number
-  /** Turned on while the model moves. They stay on afterwards if no expression was on before. */
+  /** Turned on while the model moves. */
   readonly expressions: readonly string[]
-  /** For shows: whether an expression stays on after the move. */
+  /** Whether an expression of the camera stays on after the move. By default, it does if no others were on before. */
   readonly staysOn?: ((file: string) => boolean) | undefined
 }
 

@@ -2,7 +2,7 @@ import { waitFor } from '../../../../../../shared/async/exact-wait.ts'
 import { isConnectionLost, isNobodyOnStage } from '../../../../../../shared/results.ts'
 import { apiService } from '../../../../services/api-service.ts'
 import { i18n } from '../../../../services/i18n.ts'
-import { isVtsClosed } from '../../../../services/late-answer.ts'
+import { whyVtsIsClosed } from '../../../../services/late-answer.ts'
 import { reasonOf } from '../../../../services/user-language.ts'
 import { warnOfVts } from '../../../../stage/vts-warning.ts'
 import { showWarning } from '../../../../utils/toast.ts'
@@ -21,13 +21,14 @@ export async function vtsAnswers(signal: AbortSignal): Promise<boolean> {
     const answer = await apiService.cpGetCurrentModel()
     // Without a model the run can begin too: one of its steps may load a model
     if (answer.success || isNobodyOnStage(answer)) return true
-    const isClosed = await isVtsClosed()
-    const asksPermission = !isClosed && answer.reason === 'permission_asked'
+    const closedReason = await whyVtsIsClosed()
+    const asksPermission = !closedReason && answer.reason === 'permission_asked'
     if (!hasAsked && asksPermission) warnOfVts(reasonOf(answer))
     hasAsked ||= asksPermission
     const isLate = Date.now() > began + (hasAsked ? permissionTimeoutMs : timeoutMs)
-    if (isClosed || isLate || !(asksPermission || isConnectionLost(answer))) {
-      if (!asksPermission) warnOfVts(isClosed ? i18n.t('workflow.vtsClosed') : reasonOf(answer))
+    if (closedReason || isLate || !(asksPermission || isConnectionLost(answer))) {
+      const closedText = closedReason === 'disk-away' ? 'vts.diskAway' : 'workflow.vtsClosed'
+      if (!asksPermission) warnOfVts(closedReason ? i18n.t(closedText) : reasonOf(answer))
       return false
     }
     await waitFor(retryMs, signal)

@@ -1,0 +1,120 @@
+import path from 'node:path'
+import { readEach, requireAll } from '../../platform/read-each.ts'
+import type { AnyAnswer } from '../../shared/results.ts'
+import { findModelFiles, stemOf } from '../models/encrypted-models.ts'
+import {
+  backUpChanges,
+  findLastRestore,
+  findUndoableResets,
+  type LastRestore,
+  modelsIn,
+  putBack,
+  putBackAll,
+  type Reset,
+  type Restore,
+  rememberRestore,
+  undoReset,
+  undoResetsSince,
+} from './model-backups.ts'
+import { exchangeStates, type SavedState, savedStateOf } from './model-cache.ts'
+import { dropPendingHotkeys, pathOf } from './reset.ts'
+
+/**
+ * "Restore Previous" takes back what happened last: a reset with all changes since, or else the last session that has
+ * changed models. Pressed again, it reverses that, and pressed once more, it takes back an older session instead. After
+ * a reset alone was undone, it goes on with what happened before: "Reset" can repeat the reset at any time.
+ *
+ * Call this only after the runtime was stopped, when all changes are saved. `resetBackup` is the path of a reset's
+ * backup, which is then restored whatever was changed since; or empty.
+ */
+export async function restorePreviousModels(vtsFolder: string, resetBackup = ''): Promise<AnyAnswer> {
+  const models = (await findModelFiles(vtsFolder)).map(file => savedStateOf(stemOf(file)))
+  const wantedReset = path.basename(resetBackup)
+  const inWantedReset = wantedReset === '' ? [] : await modelsIn(wantedReset)
+  const wanted = namesOf(models).filter(name => inWantedReset.includes(name))
+  if (wanted.length > 0) {
+    const undone = { models: wanted, kind: 'reset', skipped: 0 } as const
+    return changeModels(undone, names => undoResetsSince(wantedReset, names).then(() => []))
+  }
+  const [resets, last] = [await findUndoableResets(), await findLastRestore()]
+  const restore = chooseRestore(models, resets, last)
+  return changeModels(restore, async names => {
+    const results = await readEach(names, async name => {
+      const reset = resets.get(name)
+      if (restore.kind === 'reversal' && last) await putBack(name, last.backup)
+      else if (reset) await undoReset(name, reset.backup)
+      else return (await exchangeStates(name)) ? [] : [name]
+      return []
+    })
+    return requireAll(results).flat()
+  })
+}
+
+/** Decides what to restore. `resets` are those that can be undone, by the name of the model. */
+function chooseRestore(
+  models: readonly SavedState[],
+  resets: ReadonlyMap<string, Reset>,
+  last: LastRestore | null,
+): Restore {
+  const lastReset = latest(models.map(({ name }) => resets.get(name)?.at ?? ''))
+  const isUnchanged = last !== null && last.at > latest([lastReset, ...models.map(({ savedAt }) => savedAt)])
+  const before = isUnchanged ? last.kind : null
+  if (last && before === 'changes') return { models: last.models, kind: 'reversal', skipped: last.skipped + 1 }
+
+  const inReset = models.filter(({ name }) => resets.get(name)?.at === lastReset)
+  const others = models.filter(model => model.hasChanges && !inReset.includes(model))
+  const since = before === 'reversal' ? lastReset : latest([lastReset, last?.at ?? ''])
+  const changedSince = others.filter(({ savedAt }) => savedAt >= since)
+  if (inReset.length > 0 && changedSince.length === 0) return { models: namesOf(inReset), kind: 'reset', skipped: 0 }
+
+  const sessions = sessionsOf(others).filter(
+    (session, index) => session.some(({ hasOlderState }) => hasOlderState) || (index === 0 && before !== 'reset'),
+  )
+  const choices = inReset.length > 0 ? [[...inReset, ...changedSince], ...sessions] : sessions
+  const skipped = last && before === 'reversal' ? last.skipped : 0
+  const choice = choices[skipped % choices.length]
+  if (choice) return { models: namesOf(choice), kind: 'changes', skipped }
+  return { models: last?.models ?? [], kind: 'reversal', skipped: 0 }
+}
+
+/** Groups models by the session that has changed them last, the newest session first. */
+function sessionsOf(models: readonly SavedState[]): readonly (readonly SavedState[])[] {
+  const newestFirst = models.toSorted((one, other) => (one.savedAt > other.savedAt ? -1 : 1))
+  return [...Map.groupBy(newestFirst, ({ session }) => session).values()]
+}
+
+function namesOf(models: readonly SavedState[]): readonly string[] {
+  return models.map(({ name }) => name)
+}
+
+function latest(times: readonly string[]): string {
+  return times.toSorted().at(-1) ?? ''
+}
+
+/**
+ * Backs up the models, then changes them all, or none if that fails. `change` returns those that start from their model
+ * files now.
+ */
+async function changeModels(
+  restore: Restore,
+  change: (models: readonly string[]) => Promise<readonly string[]>,
+): Promise<AnyAnswer> {
+  const backup = await backUpChanges('restore', restore.models)
+  const { name, folder, models } = backup
+  await dropPendingHotkeys(models)
+  try {
+    const reset = await change(models)
+    if (models.length > 0) await rememberRestore(name, { ...restore, models })
+    return { success: true, ...resultOf(restore, models, reset), ...pathOf(folder) }
+  } catch (error) {
+    await putBackAll(backup)
+    throw error
+  }
+}
+
+function resultOf({ kind }: Restore, models: readonly string[], reset: readonly string[]) {
+  const counts = { restored_count: models.length - reset.length, reset_count: reset.length }
+  if (kind === 'reset') return { mode: 'reset_undone', ...counts, restored_models: models }
+  if (kind === 'reversal') return { mode: 'restore_undone', ...counts }
+  return { mode: reset.length > 0 ? 'previous_restored_partial' : 'previous_restored', ...counts }
+}
