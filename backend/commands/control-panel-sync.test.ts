@@ -6,6 +6,7 @@ import type { UnknownRecord } from '../../shared/records.ts'
 import { type SimulatedVts, type SimulatedVtsOptions, startSimulatedVts } from '../../simulators/vts/index.ts'
 import { CommandArguments } from '../arguments.ts'
 import type { Command } from '../command.ts'
+import { takeWarnings } from '../notices.ts'
 import { useOwnApplicationData } from '../vts/fixtures/bridge.ts'
 import { inky } from '../vts/fixtures/sample-models.ts'
 import { hotkeysOf } from '../vts/hotkey-plan.ts'
@@ -161,9 +162,9 @@ test('keys of backgrounds stay while their folder, or the disk that one of them 
   expect(await status()).toMatchObject(clean)
   renameSync(backgrounds, `${backgrounds} away`)
   symlinkSync(disk, backgrounds)
-  for (const command of [status, sync]) {
-    expect(await command()).toMatchObject({ success: false, error: expect.stringContaining('“Backgrounds”') })
-  }
+  expect(await status()).toMatchObject(clean)
+  expect(await sync()).toMatchObject({ success: true, applyMode: 'none' })
+  expect(takeWarnings().warning_en).toContain('“Backgrounds” cannot be opened now')
   expect([inFile(), loads()]).toEqual([before, []])
 
   rmSync(backgrounds)

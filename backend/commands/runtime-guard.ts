@@ -5,6 +5,7 @@ import { isAbandoned } from '../runtime/abandoned-runtime.ts'
 import {
   type Autostart,
   belongsToInstallation,
+  isStartWanted,
   readAutostart,
   registerAutostart,
   unregisterAutostart,
@@ -99,8 +100,9 @@ export const runtimeAutostart: Command = async ({ args, log }) => {
       const settings = await readAutostart()
       if (!settings || (await isOtherRuntimeInUse(settings))) break
       const { vtsFolder, letter, plainTextures } = settings
-      await prepareRuntime({ vtsFolder, letter, plainTextures, ...options })
-      await guardRuntime({ vtsFolder, letter, ...defaultIntervals, log })
+      const isStillWanted = () => isStartWanted(settings)
+      const { runtime } = await prepareRuntime({ vtsFolder, letter, plainTextures, isStillWanted, ...options })
+      if (runtime) await guardRuntime({ vtsFolder, letter, ...defaultIntervals, log })
       break
     } catch (error) {
       log(errorText(error))

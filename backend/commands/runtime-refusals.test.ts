@@ -2,6 +2,7 @@ import {
   existsSync,
   mkdirSync,
   mkdtempSync,
+  readdirSync,
   readFileSync,
   realpathSync,
   rmSync,
@@ -42,7 +43,7 @@ const { refused, refusing } = vi.hoisted(() => {
   return { refused, refusing }
 })
 vi.mock('node:fs', async importOriginal => {
-  const names = ['readFileSync', 'openSync', 'lstatSync', 'readlinkSync'] as const
+  const names = ['readFileSync', 'openSync', 'lstatSync', 'readlinkSync', 'readdirSync', 'renameSync'] as const
   return refusing(await importOriginal<typeof import('node:fs')>(), names)
 })
 vi.mock('node:fs/promises', async importOriginal => {
@@ -132,6 +133,34 @@ test('a picture that cannot be read costs only itself, and its earlier state sta
   refused.clear()
   await run('prepare-encrypted-runtime')
   expect([noteOf('Yuzu'), readFileSync(picture, 'utf8')]).toEqual(['mine', 'painted on monday'])
+})
+
+test('a folder inside a model that cannot be read costs only itself, and its earlier state stays', async () => {
+  await run('prepare-encrypted-runtime')
+  const folder = path.join(vts.folders.models, 'Yuzu', 'expressions')
+  const expression = path.join(folder, 'blush_soft.exp3.json')
+  writeFileSync(expression, 'changed on monday')
+  await run('stop')
+  await changeNote('Yuzu', 'mine')
+  refused.add(realpathSync(folder))
+  expect(await run('reset-model', '--model', 'Mochi')).toMatchObject({ success: true })
+  expect(takeWarnings().warning_en).toMatch(/^Yuzu: expressions cannot be read/)
+  refused.clear()
+  await run('prepare-encrypted-runtime')
+  expect([noteOf('Yuzu'), readFileSync(expression, 'utf8')]).toEqual(['mine', 'changed on monday'])
+})
+
+test.each([[], ['--use_slow_mode']])('an update that Windows refuses leaves the model whole: %s', async (...mode) => {
+  await run('prepare-encrypted-runtime', ...mode)
+  const folder = path.join(vts.folders.models, 'Yuzu')
+  const files = readdirSync(folder, { recursive: true })
+  utimesSync(path.join(vts.folder, 'Yuzu.dat'), new Date(), new Date())
+  refused.add(realpathSync(folder))
+  await run('prepare-encrypted-runtime', ...mode)
+  expect(takeWarnings().warning_en).toMatch(/^Yuzu cannot be updated now and stays as it was/)
+  expect(readdirSync(folder, { recursive: true })).toEqual(files)
+  refused.clear()
+  expect(await run('stop')).toMatchObject({ cacheCommit: { saved: [] } })
 })
 
 test('changes are saved although a virus scanner has taken the snapshot of the model away', async () => {

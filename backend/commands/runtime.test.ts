@@ -30,6 +30,7 @@ import { type SampleModel, sampleModels, writeSampleModel } from '../../simulato
 import { argumentsIn } from '../command-line.ts'
 import { readProduct, writeEncryptedModel } from '../models/encrypted-models.ts'
 import { scanModels } from '../models/scan-models.ts'
+import { takeWarnings } from '../notices.ts'
 import { sealedPayload } from '../protected/sealed-payload.ts'
 import { projectedFolders } from '../runtime/record.ts'
 import { driveLock, endLockHolder, isLockHeld } from '../runtime/runtime-lock.ts'
@@ -122,14 +123,20 @@ test('VTube Studio stays open when the launcher quits, without the encrypted mod
   expect((await vts.state()).model).toBeNull()
 })
 
-test.each([200, 1000])(
-  'a VTube Studio that saves a model %i ms after unloading it loses no settings at quit',
-  async delayMs => {
+test.each([
+  [200, 'the launcher quits', () => Promise.resolve()],
+  [1000, 'the launcher quits', () => Promise.resolve()],
+  [1000, 'the user has switched to a plain one', () => vts.user.loadModel('Inky')],
+  [1000, 'the user has taken it from the stage', () => vts.user.loadModel(null)],
+])(
+  'no settings are lost at quit when VTube Studio saves a model %i ms after %s',
+  async (delayMs, _what, leaveStage) => {
     await run('launch-all')
     await run('load-model', '--product', 'Yuzu')
     await vts.configure({ modelSaveDelay: delayMs })
     // VTube Studio keeps in memory which expressions are active until it unloads the model
     await vts.user.pressHotkey('Blush')
+    await leaveStage()
     expect(await run('stop', '--skip_vts')).toMatchObject({ cacheCommit: { saved: ['Yuzu'] } })
     await vts.configure({ modelSaveDelay: 0 })
     await run('prepare-encrypted-runtime')
@@ -315,6 +322,8 @@ test('Windows brings the runtime up without a launcher, and leaves it until that
   expect(readFileSync(entry, 'utf8')).toContain('runtime-autostart')
   expect(spawnSync('grep', ['-rlF', secret, home]).status).toBe(1)
 
+  await until(async () => (await run('runtime-mount-status')).watchdog_active === true)
+  await run('stop', '--skip_vts')
   await once(start('runtime-autostart'), 'close')
   await until(async () => (await run('runtime-mount-status')).watchdog_active === true)
   expect(await run('encrypted-runtime-status')).toMatchObject({ ready: true })
@@ -477,6 +486,30 @@ test('a new version of a model brings hotkeys for its new expressions alone, on 
   writeFileSync(file, whole)
 })
 
+test('a model on stage gets its new version once it has left the stage, however late VTube Studio saves it', async () => {
+  const file = path.join(vts.folder, 'Yuzu.dat')
+  const note = path.join(modelFolder('Yuzu'), 'version.txt')
+  const whole = readFileSync(file)
+  await run('launch-all')
+  await run('load-model', '--product', 'Yuzu')
+  await vts.configure({ modelSaveDelay: 1000 })
+  const folder = path.join(home, 'second version')
+  writeSampleModel(folder, sampleModels.find(({ folderName }) => folderName === 'Yuzu') as SampleModel)
+  writeFileSync(path.join(folder, 'version.txt'), 'new')
+  await writeEncryptedModel(folder, readProduct(file), file)
+
+  await vts.user.pressHotkey('Blush')
+  await run('prepare-encrypted-runtime')
+  expect(takeWarnings().warning_en).toMatch(/new version of Yuzu\. Switch to another model/)
+  expect(existsSync(note)).toBe(false)
+  await vts.user.loadModel('Inky')
+  await run('prepare-encrypted-runtime')
+  expect(readFileSync(note, 'utf8')).toBe('new')
+  expect(readFileSync(path.join(modelFolder('Yuzu'), 'Yuzu.vtube.json'), 'utf8')).toContain('"blush_soft.exp3.json"\n')
+  await vts.configure({ modelSaveDelay: 0 })
+  writeFileSync(file, whole)
+})
+
 test('a model whose file is deleted stays until VTube Studio is closed', async () => {
   const file = path.join(vts.folder, 'Mochi.dat')
   const whole = readFileSync(file)
@@ -543,7 +576,7 @@ test('all models go back to their state before the last session, or to their mod
   }
   expect(await run('restore-previous')).toMatchObject(partly)
   expect(await looks()).toEqual({ Mochi: 'blue', Yuzu: null })
-  expect(await run('restore-previous')).toMatchObject({ mode: 'previous_restored', restored_count: 2 })
+  expect(await run('restore-previous')).toMatchObject({ mode: 'restore_undone', restored_count: 2 })
   expect(await looks()).toEqual({ Mochi: 'red', Yuzu: 'red' })
 })
 
@@ -641,5 +674,5 @@ async function dropDrive(): Promise<void> {
 }
 
 async function until(isTrue: () => Promise<boolean>): Promise<void> {
-  while (!(await isTrue())) await delay(50)
+  await expect.poll(isTrue, { interval: 50, timeout: 30_000 }).toBe(true)
 }

@@ -3,7 +3,7 @@ import { statIfThere } from '../../platform/file-lookup.ts'
 import { isInside } from '../../platform/files.ts'
 import { removeEarlierEntries, removeStartupEntry, writeStartupEntry } from '../../platform/startup-entry.ts'
 import { isRecord, textOf } from '../../shared/records.ts'
-import { readStateFile, writeStateFile } from '../state-file.ts'
+import { changeStateFile, readStateFile, writeStateFile } from '../state-file.ts'
 import { ownProgram, resourcesFolder, startParametersOf } from './program.ts'
 
 const entryName = 'QuorelModelRuntime'
@@ -19,9 +19,11 @@ export interface Autostart {
   readonly plainTextures: boolean
   /** Backend program of the installation that owns the autostart entry. */
   readonly program: string
+  /** Time of the last stop of the runtime, in milliseconds since 1970. */
+  readonly stoppedAt?: number
 }
 
-export async function registerAutostart(settings: Omit<Autostart, 'program'>): Promise<void> {
+export async function registerAutostart(settings: Omit<Autostart, 'program' | 'stoppedAt'>): Promise<void> {
   await writeStateFile(stateFile, { ...settings, program: ownProgram() } satisfies Autostart)
   writeStartupEntry(entryName, { ...startParametersOf('runtime-autostart'), folder: resourcesFolder() })
 }
@@ -35,6 +37,22 @@ export async function readAutostart(): Promise<Autostart | null> {
   const stored = await readStateFile(stateFile)
   if (!isRecord(stored) || textOf(stored.vtsFolder) === '') return null
   return stored as unknown as Autostart
+}
+
+/** Keeps starts of the runtime that are still under way from undoing a stop: see `isStartWanted`. */
+export async function rememberStop(): Promise<void> {
+  if (await readAutostart()) {
+    await changeStateFile(stateFile, stored => (isRecord(stored) ? { ...stored, stoppedAt: Date.now() } : stored))
+  }
+}
+
+/** False when the runtime was stopped, or its settings changed, after this process has started. */
+export async function isStartWanted({ vtsFolder, letter }: Autostart): Promise<boolean> {
+  const settings = await readAutostart()
+  if (settings?.vtsFolder !== vtsFolder || settings.letter !== letter) return false
+  const { stoppedAt = 0 } = settings
+  // A time in the future comes from a wrong clock
+  return stoppedAt < performance.timeOrigin || stoppedAt > Date.now()
 }
 
 /** Removes autostart entries of earlier versions when the launcher is uninstalled. */

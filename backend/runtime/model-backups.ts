@@ -89,7 +89,7 @@ export interface Reset {
 /** Finds the last reset of each model that can be undone, by the name of the model's saved changes. */
 export async function findUndoableResets(): Promise<ReadonlyMap<string, Reset>> {
   const undoable = new Map<string, Reset>()
-  for (const backup of await resetsSince('')) {
+  for (const backup of (await ownResets()).toReversed()) {
     const candidates = (await modelsIn(backup)).filter(model => !undoable.has(model))
     const { found, refused } = await readEach(candidates, async model => (isUndoable(model, backup) ? [model] : []))
     // An older reset must not take the place of one that can't be read
@@ -123,22 +123,24 @@ export async function undoReset(model: string, backup: string): Promise<void> {
 }
 
 /**
- * Restores the changes that a reset has deleted, however much was changed since. Resets that came later are undone
- * first, so that their state becomes the one before. Returns the restored models.
+ * Restores the changes to models that a reset has deleted, however much was changed since. Later resets are undone
+ * first, so that what they have deleted becomes the state before.
  */
-export async function undoResetsSince(backup: string, models: readonly string[]): Promise<readonly string[]> {
-  const wanted = (await modelsIn(backup)).filter(model => models.includes(model))
-  for (const reset of await resetsSince(backup)) {
-    const inReset = (await modelsIn(reset)).filter(model => wanted.includes(model) && !isRestored(model, reset))
+export async function undoResetsSince(backup: string, models: readonly string[]): Promise<void> {
+  const resets = await ownResets()
+  for (const reset of resets.slice(resets.indexOf(backup)).reverse()) {
+    const inReset = (await modelsIn(reset)).filter(model => models.includes(model) && !isRestored(model, reset))
     requireAll(await readEach(inReset, model => undoReset(model, reset)))
   }
-  return wanted
 }
 
-/** Returns the backups of resets, newest first, down to the given one. */
-async function resetsSince(first: string): Promise<readonly string[]> {
-  const resets = (await ownBackups()).filter(name => name.startsWith('reset'))
-  return resets.slice(Math.max(0, resets.indexOf(first))).reverse()
+/** Returns the names of the models that a reset has changed; none when its backup no longer exists. */
+export async function modelsInReset(backup: string): Promise<readonly string[]> {
+  return (await ownResets()).includes(backup) ? modelsIn(backup) : []
+}
+
+async function ownResets(): Promise<readonly string[]> {
+  return (await ownBackups()).filter(name => name.startsWith('reset'))
 }
 
 /** Restores all models of a backup after a failure. Keeps the backup if one of them can't be restored now. */
@@ -159,8 +161,7 @@ export async function putBack(model: string, backup: string): Promise<void> {
   }
 }
 
-/** Returns the names of the models in a backup. */
-export async function modelsIn(backup: string): Promise<readonly string[]> {
+async function modelsIn(backup: string): Promise<readonly string[]> {
   return [...new Set((await namesIn(filesOf(backup))).map(modelIn))]
 }
 

@@ -17,16 +17,8 @@ import path from 'node:path'
 import { afterAll, beforeEach, expect, test, vi } from 'vitest'
 import { delay } from '../../shared/async/time-limit.ts'
 import { takeWarnings } from '../notices.ts'
-import { backUpChanges, findUndoableReset, undoReset } from './model-backups.ts'
-import {
-  changedModels,
-  exchangeStates,
-  fallbackOf,
-  forgetChanges,
-  loadChanges,
-  saveChanges,
-  savedStateOf,
-} from './model-cache.ts'
+import { backUpChanges, findUndoableResets, undoReset } from './model-backups.ts'
+import { changedModels, exchangeStates, fallbackOf, forgetChanges, loadChanges, saveChanges } from './model-cache.ts'
 
 vi.mock('node:fs/promises', { spy: true })
 
@@ -83,7 +75,7 @@ test('a damaged cache gives way to the one before, and tells what can still be u
   expect(fallbackOf(['Mochi', 'Yuzu'])).toMatchObject({ state: 'verified', newestSavedAt: expect.stringMatching(/Z$/) })
   truncateSync(path.join(cache, 'Mochi.cache.bak'), 200)
   expect(fallbackOf(['Mochi'])).toEqual({ state: 'invalid' })
-  await saveChanges('Yuzu', 'tuesday', changesOf())
+  await saveChanges('Yuzu', 'tuesday', changesOf('blue hair'))
   expect(fallbackOf(['Mochi', 'Yuzu']).state).toBe('partial')
 })
 
@@ -117,7 +109,7 @@ test('a damaged cache does not take the place of the whole one before it', async
 })
 
 test('a backup holds the files as they are', async () => {
-  expect(await backUpChanges('reset', ['Mochi'])).toEqual({ folder: null, models: ['Mochi'] })
+  expect(await backUpChanges('reset', ['Mochi'])).toMatchObject({ folder: null, models: ['Mochi'] })
   await save('monday', 'blue hair')
   await save('tuesday', 'red hair')
   const { folder } = await backUpChanges('reset', ['Mochi', 'Yuzu'])
@@ -133,72 +125,6 @@ test('saved changes are neither replaced nor backed up for a reset while a copy 
   await expect(backUpChanges('reset', ['Mochi'])).rejects.toThrow()
 })
 
-test('a reset can be undone once, until a second session has saved changes', async () => {
-  const look = (model: string, session: string) => saveChanges(model, session, changesOf(session))
-  const models = ['Mochi', 'Yuzu', 'Inky']
-  for (const model of models) await look(model, 'before')
-  await backUpChanges('reset', models)
-  for (const model of models) await forgetChanges(model)
-  for (const model of ['Yuzu', 'Inky']) await look(model, 'first since')
-  await look('Inky', 'second since')
-
-  expect(await undoLastReset(['Inky'])).toEqual([])
-  expect(await undoLastReset(models)).toEqual(['Mochi', 'Yuzu'])
-  expect(models.map(saved)).toEqual(['before', 'before', 'second since'])
-  expect(await undoLastReset(models)).toEqual([])
-  await exchangeStates('Yuzu')
-  expect(saved('Yuzu')).toBe('first since')
-})
-
-test('resets of several models are undone one after the other', async () => {
-  for (const model of ['Mochi', 'Yuzu']) {
-    await saveChanges(model, 'monday', changesOf())
-    await backUpChanges('reset-model', [model])
-    await forgetChanges(model)
-  }
-  for (const expected of [['Yuzu'], ['Mochi'], []]) expect(await undoLastReset(['Mochi', 'Yuzu'])).toEqual(expected)
-})
-
-test('a second reset of all models does not bury the first, and what was done between them can be brought back', async () => {
-  const resetAll = async () => {
-    const { models } = await backUpChanges('reset', await changedModels())
-    for (const model of models) await forgetChanges(model)
-  }
-  for (const model of ['Mochi', 'Yuzu']) await saveChanges(model, 'monday', changesOf('blue hair'))
-  await resetAll()
-  await save('tuesday', 'as delivered')
-  await resetAll()
-  expect(await undoLastReset(['Mochi', 'Yuzu'])).toEqual(['Mochi', 'Yuzu'])
-  expect(['Mochi', 'Yuzu'].map(saved)).toEqual(['blue hair', 'blue hair'])
-  await exchangeStates('Mochi')
-  expect(saved()).toBe('as delivered')
-
-  await save('wednesday', 'green hair')
-  await save('thursday', 'red hair')
-  await resetAll()
-  await undoLastReset(['Mochi'])
-  expect(saved()).toBe('red hair')
-})
-
-test('the last reset is the one that is undone, whatever the clock said before', async () => {
-  const clock = vi.spyOn(Date, 'now')
-  for (const [look, year, reason] of [
-    ['blue hair', 2035, 'reset'],
-    ['red hair', 2027, 'reset'],
-    ['green hair', 2027, 'reset-model'],
-  ] as const) {
-    clock.mockReturnValue(Date.UTC(year, 0))
-    await save(look, look)
-    await backUpChanges(reason, ['Mochi'])
-    await forgetChanges('Mochi')
-  }
-  clock.mockRestore()
-  expect(readdirSync(backups)).toHaveLength(3)
-  expect(await undoLastReset(['Mochi'])).toEqual(['Mochi'])
-  expect(saved()).toBe('green hair')
-  expect(await undoLastReset(['Mochi'])).toEqual([])
-})
-
 test('what another version has saved stays as it is, and ours lies beside it', async () => {
   const theirs = path.join(cache, 'Mochi.cache')
   mkdirSync(cache, { recursive: true })
@@ -212,7 +138,7 @@ test('what another version has saved stays as it is, and ours lies beside it', a
   await backUpChanges('reset', await changedModels())
   for (const model of await changedModels()) await forgetChanges(model)
   expect(saved()).toBeUndefined()
-  expect(await undoLastReset(['Mochi'])).toHaveLength(1)
+  for (const [model, { backup }] of await findUndoableResets()) await undoReset(model, backup)
   expect(saved()).toBe('blue hair')
   expect(readFileSync(theirs, 'utf8')).toBe('TVRMDL99 and all that it holds')
 })
@@ -221,7 +147,7 @@ test('a process that is ended while it saves leaves a whole state', async () => 
   const script = `
     const { saveChanges } = await import(${JSON.stringify(new URL('./model-cache.ts', import.meta.url).href)})
     for (let i = 0; ; i++) {
-      await saveChanges('Mochi', 'session ' + i, { files: [{ path: 'look', content: Buffer.alloc(300_000, 'whole') }], expressions: [] })
+      await saveChanges('Mochi', 'session ' + i, { files: [{ path: 'look', content: Buffer.alloc(300_000, 'whole ' + i) }], expressions: [] })
       if (i === 1) console.log('saving')
     }`
   for (let round = 0; round < 4; round += 1) {
@@ -245,9 +171,4 @@ function changesOf(look?: string) {
 
 function saved(model = 'Mochi'): string | undefined {
   return loadChanges(model).files[0]?.content?.toString()
-}
-
-async function undoLastReset(models: readonly string[]): Promise<readonly string[]> {
-  const reset = await findUndoableReset(models.map(model => savedStateOf(model).name))
-  return reset ? undoReset(reset, [...reset.states.keys()], false) : []
 }

@@ -207,8 +207,12 @@ export async function removeUnfinished(): Promise<void> {
 
 /** True when a restore has given the model its delivered state. The user's changes are then the state before. */
 export function isAsDelivered(model: string): boolean {
-  const state = describe(cacheFile(model))
-  return state !== null && state.savedAt === ''
+  try {
+    return describe(cacheFile(model))?.savedAt === ''
+  } catch {
+    // The user's changes may be in the file that can't be read now
+    return false
+  }
 }
 
 /** Returns the names of all models with saved changes. */

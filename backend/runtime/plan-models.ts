@@ -4,10 +4,11 @@ import { fileStamp, stemOf } from '../models/encrypted-models.ts'
 import { warnUser } from '../notices.ts'
 import { installationAt, runningProgram } from '../vts/installation.ts'
 import { findDamage, unreadable } from './damaged-models.ts'
-import { pathsOf } from './projection.ts'
+import { modelIDOf, pathsOf } from './projection.ts'
 import type { RuntimeRecord, UnpackedModel } from './record.ts'
 import { saveModelChanges, warnOfDiscarded } from './release.ts'
 import { findLockedFile, isUnpacked, isUsable, removeModel } from './unpacked-model.ts'
+import { modelOnStage } from './vts-stage.ts'
 
 /** What a preparation does with the models of a runtime. */
 export interface ModelPlan {
@@ -20,7 +21,13 @@ export interface ModelPlan {
 
 /** Decides which models to unpack again. Keeps a model as it is when its unpacked files can't be read. */
 export async function planModels(runtime: RuntimeRecord, files: readonly string[]): Promise<ModelPlan> {
-  const { found, refused } = await readEach(files, file => planModel(runtime, file))
+  let onStage: Promise<string | null> | undefined
+  const isOnStage = async (model: UnpackedModel) => {
+    onStage ??= modelOnStage(runtime.vtsFolder)
+    const modelID = await onStage
+    return modelID === null || (modelID !== '' && modelID === (await modelIDOf(runtime, model)))
+  }
+  const { found, refused } = await readEach(files, file => planModel(runtime, file, isOnStage))
   const unreadableModels = runtime.models.filter(({ name }) => refused.some(({ element }) => stemOf(element) === name))
   const damaged = found.flatMap(({ file, damageStamp }) => (damageStamp === null ? [] : [[stemOf(file), damageStamp]]))
   return {
@@ -37,14 +44,19 @@ export async function planModels(runtime: RuntimeRecord, files: readonly string[
 
 /**
  * Decides whether to unpack one model again: its model file has changed, or its unpacked configuration is damaged. Keeps
- * the model if its model file is damaged, or if its unpacked files are in use: it may be on air.
+ * the model if its model file is damaged, if its unpacked files are in use, or if VTube Studio shows it: the settings
+ * that VTube Studio saves when the model leaves the stage would replace those of the new version.
  */
-async function planModel(runtime: RuntimeRecord, file: string) {
+async function planModel(runtime: RuntimeRecord, file: string, isOnStage: (model: UnpackedModel) => Promise<boolean>) {
   const name = stemOf(file)
   const stamp = await fileStamp(file).catch(() => null)
   const unpacked = runtime.models.find(model => model.name === name && isUnpacked(pathsOf(runtime, model)))
-  if (unpacked && unpacked.stamp === stamp && (await isUsable(pathsOf(runtime, unpacked)))) {
-    return { file, unpacked, isKept: true, damageStamp: null, lockedFile: null }
+  if (unpacked && (await isUsable(pathsOf(runtime, unpacked)))) {
+    const isCurrent = unpacked.stamp === stamp
+    if (isCurrent || (await isOnStage(unpacked))) {
+      if (!isCurrent) warnUser(isShown(name))
+      return { file, unpacked, isKept: true, damageStamp: null, lockedFile: null }
+    }
   }
   const lockedFile = unpacked ? findLockedFile(pathsOf(runtime, unpacked)) : null
   let damageStamp = stamp === null ? unreadable : runtime.damaged[name] === stamp ? stamp : null
@@ -74,6 +86,14 @@ export async function removeOutdated(runtime: RuntimeRecord, plan: ModelPlan): P
   const stillThere = refused.map(({ element }) => element)
   const isGone = (file: string) => stillThere.every(({ name }) => name !== stemOf(file))
   return { ...plan, kept: [...plan.kept, ...stillThere], missing: plan.missing.filter(isGone) }
+}
+
+function isShown(model: string): Text {
+  return {
+    zh: `${model} 的新版本已准备好。请先在 VTube Studio 中切换到其他模型，再重新启动它`,
+    en: `There is a new version of ${model}. Switch to another model in VTube Studio, then start ${model} again`,
+    ja: `${model} の新しいバージョンがあります。VTube Studio で別のモデルに切り替えてから、もう一度起動してください`,
+  }
 }
 
 function staysOutdated(model: string, { zh, en, ja }: Text): Text {

@@ -29,6 +29,8 @@ export interface PrepareRequest {
   /** True when the user has agreed to delete the models that the launcher's first version has left. */
   readonly confirmCleanup: boolean
   progress(progress: Progress): void
+  /** Called when no other process can start or stop the runtime any more. Nothing is prepared when it returns false. */
+  isStillWanted?(): Promise<boolean>
 }
 
 export interface Prepared {
@@ -56,6 +58,7 @@ export async function prepareRuntime(request: PrepareRequest): Promise<Prepared>
   const oldModels = findOldModels(vtsFolder)
   if (oldModels.length > 0 && !request.confirmCleanup) throw oldModelsDetected(oldModels)
   return withLock(runtimeLock, async () => {
+    if (request.isStillWanted && !(await request.isStillWanted())) return nothingToShow
     await removeUnfinished()
     if (oldModels.length > 0) {
       progress({ key: 'progress.cleaningOldModels', message: '清理旧版本模型...', percent: 8 })

@@ -34,10 +34,16 @@ export function snapshotFolder(letter: string): string {
 
 /** Returns the model's id in VTube Studio; empty when the model has none. Throws when the files can't be read. */
 export async function modelIDOf(runtime: RuntimeRecord, model: UnpackedModel): Promise<string> {
+  const file = await configurationOf(runtime, model)
+  const text = file && (await readIfThere(file))
+  return textOf(parseConfiguration(text || '')?.ModelID)
+}
+
+/** Returns the path of the model's configuration, or null when it has none. */
+export async function configurationOf(runtime: RuntimeRecord, model: UnpackedModel): Promise<string | null> {
   const { folder } = pathsOf(runtime, model)
   const name = (await namesIn(folder)).find(file => file.endsWith(configurationExtension))
-  const text = name && (await readIfThere(path.join(folder, name)))
-  return textOf(parseConfiguration(text || '')?.ModelID)
+  return name === undefined ? null : path.join(folder, name)
 }
 
 /**

@@ -7,7 +7,7 @@ import {
   findLastRestore,
   findUndoableResets,
   type LastRestore,
-  modelsIn,
+  modelsInReset,
   putBack,
   putBackAll,
   type Reset,
@@ -16,7 +16,7 @@ import {
   undoReset,
   undoResetsSince,
 } from './model-backups.ts'
-import { exchangeStates, type SavedState, savedStateOf } from './model-cache.ts'
+import { changedModels, exchangeStates, isAsDelivered, type SavedState, savedStateOf } from './model-cache.ts'
 import { dropPendingHotkeys, pathOf } from './reset.ts'
 
 /**
@@ -30,11 +30,13 @@ import { dropPendingHotkeys, pathOf } from './reset.ts'
 export async function restorePreviousModels(vtsFolder: string, resetBackup = ''): Promise<AnyAnswer> {
   const models = (await findModelFiles(vtsFolder)).map(file => savedStateOf(stemOf(file)))
   const wantedReset = path.basename(resetBackup)
-  const inWantedReset = wantedReset === '' ? [] : await modelsIn(wantedReset)
+  const inWantedReset = await modelsInReset(wantedReset)
   const wanted = namesOf(models).filter(name => inWantedReset.includes(name))
   if (wanted.length > 0) {
-    const undone = { models: wanted, kind: 'reset', skipped: 0 } as const
-    return changeModels(undone, names => undoResetsSince(wantedReset, names).then(() => []))
+    return changeModels({ models: wanted, kind: 'reset', skipped: 0 }, async names => {
+      await undoResetsSince(wantedReset, names)
+      return []
+    })
   }
   const [resets, last] = [await findUndoableResets(), await findLastRestore()]
   const restore = chooseRestore(models, resets, last)
@@ -105,16 +107,17 @@ async function changeModels(
   try {
     const reset = await change(models)
     if (models.length > 0) await rememberRestore(name, { ...restore, models })
-    return { success: true, ...resultOf(restore, models, reset), ...pathOf(folder) }
+    return { success: true, ...(await resultOf(restore, models, reset)), ...pathOf(folder) }
   } catch (error) {
     await putBackAll(backup)
     throw error
   }
 }
 
-function resultOf({ kind }: Restore, models: readonly string[], reset: readonly string[]) {
+async function resultOf({ kind }: Restore, models: readonly string[], reset: readonly string[]) {
   const counts = { restored_count: models.length - reset.length, reset_count: reset.length }
   if (kind === 'reset') return { mode: 'reset_undone', ...counts, restored_models: models }
   if (kind === 'reversal') return { mode: 'restore_undone', ...counts }
+  if ((await changedModels()).every(isAsDelivered)) return { mode: 'full_reset_fallback', ...counts }
   return { mode: reset.length > 0 ? 'previous_restored_partial' : 'previous_restored', ...counts }
 }

@@ -1,6 +1,7 @@
 import { type AnyAnswer, errorText } from '../../shared/results.ts'
 import { VtsFolderMissing } from '../models/vts-folder.ts'
 import { closeAllPrograms, installationAt, runningProgram } from '../vts/installation.ts'
+import { rememberStop } from './autostart.ts'
 import { resultOf } from './failures.ts'
 import { fallbackOf } from './model-cache.ts'
 import { removeLinks } from './projection.ts'
@@ -30,6 +31,7 @@ export async function stopRuntime(request: StopRequest, afterwards?: () => Promi
     const folder = vtsFolder || (await findRuntime(letter))?.vtsFolder
     if (folder && !keepVts) await closeAllPrograms(installationAt(folder))
     return withLock(runtimeLock, async () => {
+      await rememberStop().catch(error => log(`A start at sign-in may undo this stop: ${errorText(error)}`))
       const runtime = await findRuntimeToStop(letter, vtsFolder)
       if (runtime && keepVts) {
         await unloadEncryptedModel(runtime, log).catch(error => {

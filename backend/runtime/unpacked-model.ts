@@ -5,8 +5,8 @@ import {
   openSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
-  statSync,
   writeFileSync,
 } from 'node:fs'
 import path from 'node:path'
@@ -14,10 +14,12 @@ import { isMissing, isThereSync, untilAllowedSync } from '../../platform/file-lo
 import { delay } from '../../shared/async/time-limit.ts'
 import { isRecord, valuesIn } from '../../shared/records.ts'
 import { parseForeignJson, readJsonFile } from '../json-file.ts'
-import { readModel, stampOf } from '../models/encrypted-models.ts'
+import { readModel } from '../models/encrypted-models.ts'
 import type { SealedEntry } from '../models/sealed-file.ts'
+import { areSameStamps, readStamps, type Stamps } from './file-stamps.ts'
 import type { ModelChanges } from './model-cache.ts'
 import { expressionsAmong, withNewExpressions } from './new-expressions.ts'
+import { removeFolder } from './record.ts'
 import { isConfiguration, withoutResaved } from './resaved-settings.ts'
 
 /** Paths of one unpacked model. */
@@ -28,9 +30,6 @@ export interface ModelPaths {
   /** The model file that was unpacked. */
   readonly modelFile: string
 }
-
-/** Size and time of each file, by its path inside the model's folder, with `/` between the parts. */
-type Stamps = Readonly<Record<string, string>>
 
 interface Snapshot {
   /** Stamps of the files from the model file; null for a file that the user has changed or removed. */
@@ -67,7 +66,7 @@ export async function unpackModel(
     }
   }
   for (const entry of changed.values()) writeEntry(paths.folder, entry)
-  const kept = stampsIn(paths.folder)
+  const kept = readStamps(paths.folder).stamps
   if (!plainTextures) await setTexturesEditable(paths, false)
   const stamps = original.map(name => [name, changed.has(name) ? null : kept[name]])
   saveSnapshot(paths, { original: Object.fromEntries(stamps), kept })
@@ -76,7 +75,7 @@ export async function unpackModel(
 /** What `saveChangedFiles` did. */
 export interface SavedFiles {
   readonly isSaved: boolean
-  /** Changed files that can't be read now. Their changes aren't saved. */
+  /** Files and folders that can't be read now. Changes to them aren't saved. */
   readonly unreadable: readonly string[]
 }
 
@@ -91,10 +90,11 @@ export async function saveChangedFiles(paths: ModelPaths, store: ChangeStore): P
     return nothingSaved
   }
   const { original, kept } = loadSnapshot(paths)
-  if (sameStamps(stampsIn(paths.folder), kept)) return nothingSaved
+  if (areSameStamps(readStamps(paths.folder).stamps, kept)) return nothingSaved
   const { stamps, changes, unreadable } = await readChanges(paths.folder, original)
   // Without a snapshot, files may be missing because the model was not removed completely
-  const isUnknown = (name: string) => unreadable.includes(name) || (!hasSnapshot && !(name in stamps))
+  const isUnreadable = (name: string) => unreadable.some(place => name === place || name.startsWith(`${place}/`))
+  const isUnknown = (name: string) => isUnreadable(name) || (!hasSnapshot && !(name in stamps))
   const removed = Object.keys(original).filter(name => !(name in stamps) && !isUnknown(name))
   checkChanges(changes, removed, stamps)
   const isAllKnown = hasSnapshot && unreadable.length === 0
@@ -110,7 +110,7 @@ const nothingSaved: SavedFiles = { isSaved: false, unreadable: [] }
 
 /** Allows or forbids changes to a model's texture files, which users may paint over. */
 export async function setTexturesEditable({ folder }: ModelPaths, areEditable: boolean): Promise<void> {
-  const files = Object.keys(stampsIn(folder))
+  const files = Object.keys(readStamps(folder).stamps)
   for (const name of files.filter(file => file.endsWith('.model3.json'))) {
     const content = await readJsonFile(path.join(folder, name))
     const references = isRecord(content) && isRecord(content.FileReferences) ? content.FileReferences : {}
@@ -141,22 +141,25 @@ export async function isUsable({ folder }: ModelPaths): Promise<boolean> {
 
 /** Time of the latest change in the model's folder, in milliseconds since 1970. */
 export function lastChangeIn({ folder }: ModelPaths): number {
-  return Math.max(0, ...Object.values(stampsIn(folder)).map(stamp => Number(stamp.split(':')[1])))
+  return Math.max(0, ...Object.values(readStamps(folder).stamps).map(stamp => Number(stamp.split(':')[1])))
 }
 
 /** Returns a file of the model that another program has locked against writing, or null. */
 export function findLockedFile({ folder }: ModelPaths): string | null {
-  const names = isThereSync(folder) ? Object.keys(stampsIn(folder)) : []
+  const names = isThereSync(folder) ? Object.keys(readStamps(folder).stamps) : []
   return names.find(name => isLocked(path.join(folder, name))) ?? null
 }
 
 /**
- * Deletes an unpacked model. The snapshot goes first, so that files left over from a failed deletion never count as the
- * user's changes.
+ * Deletes an unpacked model. Renames its folder first: while a program uses one of its files, Windows refuses that, and
+ * the model stays as it is.
  */
 export function removeModel({ folder, snapshot }: ModelPaths): void {
+  const aside = `${folder}.removed`
+  rmSync(aside, { recursive: true, force: true, maxRetries: 3 })
+  if (isThereSync(folder)) untilAllowedSync(() => renameSync(folder, aside))
   rmSync(snapshot, { force: true })
-  rmSync(folder, { recursive: true, force: true, maxRetries: 3 })
+  removeFolder(aside)
 }
 
 function isLocked(file: string): boolean {
@@ -171,8 +174,8 @@ function isLocked(file: string): boolean {
 /** Reads the changed files. Starts again when a file changes meanwhile, for at most 2 s. */
 async function readChanges(folder: string, original: Snapshot['original']) {
   for (let attempt = 1; ; attempt += 1) {
-    const stamps = stampsIn(folder)
-    const unreadable: string[] = []
+    const { stamps, refused } = readStamps(folder)
+    const unreadable = [...refused]
     const changes = Object.keys(stamps)
       .filter(name => original[name] !== stamps[name])
       .flatMap(name => {
@@ -185,7 +188,7 @@ async function readChanges(folder: string, original: Snapshot['original']) {
           return []
         }
       })
-    if (attempt === 20 || sameStamps(stamps, stampsIn(folder))) return { stamps, changes, unreadable }
+    if (attempt === 20 || areSameStamps(stamps, readStamps(folder).stamps)) return { stamps, changes, unreadable }
     await delay(100)
   }
 }
@@ -232,22 +235,6 @@ function writeEntry(folder: string, { path: name, content }: SealedEntry): void 
   writeFileSync(file, content)
 }
 
-function stampsIn(folder: string): Stamps {
-  const files = readdirSync(folder, { recursive: true, withFileTypes: true }).filter(entry => entry.isFile())
-  return Object.fromEntries(
-    files.flatMap(entry => {
-      const file = path.join(entry.parentPath, entry.name)
-      const found = statSync(file, { throwIfNoEntry: false })
-      return found ? [[path.relative(folder, file).split(path.sep).join('/'), stampOf(found)]] : []
-    }),
-  )
-}
-
-function sameStamps(one: Stamps, other: Stamps): boolean {
-  const names = Object.keys(one)
-  return names.length === Object.keys(other).length && names.every(name => one[name] === other[name])
-}
-
 function loadSnapshot(paths: ModelPaths): Snapshot {
   try {
     const snapshot: unknown = JSON.parse(readFileSync(paths.snapshot, 'utf8'))
@@ -264,7 +251,7 @@ function loadSnapshot(paths: ModelPaths): Snapshot {
  * either, all files count as the user's changes.
  */
 function compareWithModelFile({ folder, modelFile }: ModelPaths): Snapshot['original'] {
-  const stamps = stampsIn(folder)
+  const { stamps } = readStamps(folder)
   const original: Record<string, string | null> = {}
   try {
     for (const { path: name, content } of readModel(modelFile)) {

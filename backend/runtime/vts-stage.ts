@@ -1,6 +1,7 @@
 import path from 'node:path'
 import { versionOf } from '../../platform/file-lookup.ts'
 import { waitForEnd } from '../../platform/processes.ts'
+import { readEach } from '../../platform/read-each.ts'
 import { delay } from '../../shared/async/time-limit.ts'
 import type { AnyAnswer } from '../../shared/results.ts'
 import type { Progress } from '../command.ts'
@@ -13,7 +14,7 @@ import { refuseOutOfReach } from '../vts/out-of-reach.ts'
 import { makeReady } from '../vts/readiness.ts'
 import { type Session, withOneShotSession } from '../vts/session.ts'
 import { startOwnCommand } from './program.ts'
-import { modelIDOf } from './projection.ts'
+import { configurationOf, modelIDOf } from './projection.ts'
 import type { RuntimeRecord } from './record.ts'
 
 /** Options for starting VTube Studio, or restarting it when it runs. */
@@ -104,7 +105,10 @@ async function clearStage(session: Session, { models }: Installation, runtime: R
   await session.connected(15_000)
   const model = await session.request('CurrentModelRequest')
   const file = model.modelLoaded ? await readFileOnStage(models, model) : null
-  if (!file || !runtime.models.some(({ folder }) => path.join(models, folder) === path.dirname(file.path))) return
+  if (!file || !runtime.models.some(({ folder }) => path.join(models, folder) === path.dirname(file.path))) {
+    // The user may have switched from an encrypted model a moment ago
+    return waitUntilAllSaved(runtime, Date.now() - model.timeSinceModelLoaded)
+  }
   const version = await versionOf(file.path)
   await loadModel(session, '', Date.now() + 15_000)
   const leftAt = Date.now()
@@ -112,6 +116,35 @@ async function clearStage(session: Session, { models }: Installation, runtime: R
   if (modelID === model.modelID) throw new ActionFailure(refusalText(modelBusy))
   await waitUntilSaved(file, version, leftAt)
 }
+
+/** Waits until VTube Studio has saved the encrypted model that left the stage at `leftAt`, whichever it was. */
+async function waitUntilAllSaved(runtime: RuntimeRecord, leftAt: number): Promise<void> {
+  await readEach(runtime.models, async model => {
+    const file = await configurationOf(runtime, model)
+    if (file) await waitUntilSaved({ path: file, modelID: '' }, await versionOf(file), leftAt)
+  })
+}
+
+/**
+ * Returns the id of the model that VTube Studio shows; empty without one. Null when VTube Studio runs but doesn't tell.
+ */
+export async function modelOnStage(vtsFolder: string): Promise<string | null> {
+  const installation = installationAt(vtsFolder)
+  if ((await runningProgram(installation)) === null) return ''
+  try {
+    return await withOneShotSession(
+      installation,
+      () => {},
+      async session => {
+        await session.connected(5000)
+        return (await session.request('CurrentModelRequest')).modelID
+      },
+    )
+  } catch {
+    return null
+  }
+}
+
 /** VTube Studio's error for a model that it can't change now, for example because one of its windows is open. */
 const modelBusy = 154
 

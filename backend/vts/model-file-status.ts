@@ -1,5 +1,6 @@
 import { isLauncherHotkeyID } from '../../shared/launcher-hotkeys.ts'
 import { isRecord, textOf, type UnknownRecord } from '../../shared/records.ts'
+import type { Text } from '../../shared/text.ts'
 import { backgroundKey } from './background-files.ts'
 import { launcherHotkeyID } from './hotkey-marks.ts'
 import {
@@ -35,6 +36,8 @@ export interface HotkeyState {
   readonly backgrounds: readonly { readonly name: string; readonly fileName: string; readonly isNew: boolean }[] | null
   /** Null while the presets can't be read. */
   readonly overlays: readonly ColorOverlayPreset[] | null
+  /** Says why backgrounds or presets can't be read. */
+  readonly unreadable: readonly Text[]
 }
 
 export interface ReloadStatus {

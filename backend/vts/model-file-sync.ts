@@ -1,6 +1,7 @@
 import { delay } from '../../shared/async/time-limit.ts'
 import type { Answer } from '../../shared/results.ts'
 import { failed, type Text } from '../failures.ts'
+import { warnUser } from '../notices.ts'
 import { readHotkeyState } from './actions/reload-status.ts'
 import { ConnectionLost } from './errors.ts'
 import type { ModelChange } from './hotkey-plan.ts'
@@ -32,11 +33,12 @@ export interface SyncedModelFile {
 
 /**
  * Applies everything that the request wants to the model's file and to VTube Studio, with at most one reload or
- * restart.
+ * restart. Warns the user of backgrounds and overlay presets that can't be read: their hotkeys stay as they are.
  */
 export async function syncModelFile(options: SyncOptions): Promise<Answer<SyncedModelFile>> {
   const { session, installation, request } = options
   const sides = await readHotkeyState(session, installation)
+  sides.unreadable.forEach(warnUser)
   const status = reloadStatusOf(request, sides)
   const { modelID, applyMode } = status
   const missing = status.domains.expressions.missingHotkeyIDs

@@ -26,7 +26,7 @@ export const itemRequests = {
   cpLoadItem: live<[item?: ItemLoadPayload | string], LoadedItem>('load_item', { payload: itemLoad }),
   cpUnloadItem: live<[item?: ItemOnStage | string], UnloadedItem>('unload_item', { payload: itemUnload }),
   cpUnloadAllItems: live<[keptInstanceIDs?: readonly string[]], UnloadedItems>('unload_all_items', {
-    payload: kept => (kept?.length ? { item_kept_instance_ids: kept } : {}),
+    payload: keptItems,
   }),
   cpFlipItem: live<[instanceId: string, flip?: boolean], MovedItem>('flip_item', {
     payload: (instanceId, flip) => ({ item_instance_id: valueOrEmpty(instanceId), item_flip: flagText(flip, false) }),
@@ -59,6 +59,8 @@ export interface ItemLoadPayload {
   readonly fadeTime?: number
   /** Replaces items of the same file. True by default. */
   readonly uniqueInstance?: boolean
+  /** Items of the same file that are not replaced. */
+  readonly keptInstanceIDs?: readonly string[]
   readonly locked?: boolean
   readonly unpinFromModel?: boolean
   readonly flipped?: boolean
@@ -131,9 +133,11 @@ function itemFile(fileName: string): object {
 
 /** Also accepts the backend's names of the members, which some workflows and packages use. */
 function itemLoad(item?: ItemLoadPayload | string): object {
-  const load: UnknownRecord = typeof item === 'object' && item !== null ? { ...item } : { fileName: item }
+  const { keptInstanceIDs, ...load }: Partial<ItemLoadPayload> & UnknownRecord =
+    typeof item === 'object' && item !== null ? { ...item } : { fileName: item }
   return {
     ...load,
+    ...keptItems(keptInstanceIDs),
     item_file_name: valueOrEmpty(load.fileName, load.item_file_name),
     item_order: valueOrEmpty(load.order, load.item_order),
     item_pos_x: valueOrEmpty(load.positionX, load.item_pos_x),
@@ -146,6 +150,10 @@ function itemLoad(item?: ItemLoadPayload | string): object {
     item_unpin_from_model: flagText(load.unpinFromModel ?? load.item_unpin_from_model, true),
     item_flip: flagText(load.flipped ?? load.item_flip, false),
   }
+}
+
+function keptItems(kept?: readonly string[]): object {
+  return kept?.length ? { item_kept_instance_ids: kept } : {}
 }
 
 function itemUnload(item?: ItemOnStage | string): object {

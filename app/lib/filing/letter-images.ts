@@ -2,7 +2,7 @@ import { stat } from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
 import { desktopFolder } from '../../../platform/desktop-folder.ts'
-import { entriesIn } from '../../../platform/file-lookup.ts'
+import { entriesIn, statIfReadable } from '../../../platform/file-lookup.ts'
 import { isInside } from '../../../platform/files.ts'
 import type { ReportImageFile } from '../../../shared/filing.ts'
 import { isPhoto } from '../../../shared/media-files.ts'
@@ -44,7 +44,9 @@ async function newestLetter(character: string): Promise<LetterImages> {
 }
 
 async function newestFirst(folders: readonly string[]): Promise<readonly string[]> {
-  const dated = await Promise.all(folders.map(async folder => ({ folder, changed: (await stat(folder)).mtimeMs })))
+  const dated = await Promise.all(
+    folders.map(async folder => ({ folder, changed: (await statIfReadable(folder))?.mtimeMs ?? 0 })),
+  )
   return dated.sort((one, other) => other.changed - one.changed).map(({ folder }) => folder)
 }
 

@@ -16,6 +16,8 @@ interface StepWork {
   readonly step: PlayableStep
   readonly id: string
   readonly expressions: ShowExpressions
+  /** Ids of item instances that the step must not replace. */
+  readonly keptItems: readonly string[]
   /** True after the end of the show. Parts of the step that haven't begun by then must not begin. */
   readonly isOver: () => boolean
 }
@@ -47,8 +49,13 @@ const operations: Readonly<Record<ExecutionAction, Operation>> = {
         ? panel.getTab('cameras')?.runFolder(id, { ...quietly, staysOn: expressions.isOn })
         : expressions.runFolder(step),
   },
-  runItemFolder: { run: ({ panel, id, isOver }) => panel.getTab('items')?.runFolderForWorkflow(id, { isOver }) },
-  loadItem: { run: ({ panel, id, step, isOver }) => panel.getTab('items')?.loadItemForWorkflow(id, { step, isOver }) },
+  runItemFolder: {
+    run: ({ panel, id, keptItems, isOver }) => panel.getTab('items')?.runFolderForWorkflow(id, { keptItems, isOver }),
+  },
+  loadItem: {
+    run: ({ panel, id, step, keptItems, isOver }) =>
+      panel.getTab('items')?.loadItemForWorkflow(id, { step, keptItems, isOver }),
+  },
   applyItemScene: {
     run: ({ panel, id, step, isOver }) => panel.getTab('items')?.applyItemSceneForWorkflow(id, { step, isOver }),
   },

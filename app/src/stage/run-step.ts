@@ -70,7 +70,8 @@ async function runStep(show: Show, step: PlayableStep): Promise<unknown> {
 
   await waitFor(delays.before, signal)
   if (show.isOver) return undefined
-  const work = operation.run({ panel, step, id: targetIdOf(step), expressions, isOver: () => show.isOver })
+  const { keptItems } = show
+  const work = operation.run({ panel, step, id: targetIdOf(step), expressions, keptItems, isOver: () => show.isOver })
   const isBarrier = strategy?.apiBarrier === true
   const result = await show.follow(step, work, operation.holdsStage).catch(error => {
     noteOutcome(show, isBarrier, failure(error))

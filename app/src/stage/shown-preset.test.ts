@@ -2,8 +2,9 @@ import { beforeEach, expect, test, vi } from 'vitest'
 
 const { bridge } = await vi.hoisted(() => import('../services/fake-bridge.ts'))
 
+import { itemOf, listOf } from '../pages/control-panel/items/fake-items.ts'
 import type { Panel } from '../pages/control-panel/panel.ts'
-import { normalizedScript } from '../pages/control-panel/workflow/normalize.ts'
+import { normalizedScript, normalizedStep } from '../pages/control-panel/workflow/normalize.ts'
 import { type Show, Turn } from './show.ts'
 import { Stage } from './stage.ts'
 
@@ -20,7 +21,8 @@ const script = normalizedScript({
 })
 const hour = 3_600_000
 const running = { success: true, vts_running: true, vts_started_at: Date.now() - hour }
-const items = (fileName: string) => ({ success: true, items: [{ fileName, loadedCount: 1 }], scenesOnStage: [] })
+const items = (fileName: string) => listOf(itemOf(fileName, ['a']))
+const scene = { name: 'TVR_LIVE_PRESET_ADVANC', instanceIDs: ['b'] }
 const effects = (activeEffectCount: number) => ({ success: true, postProcessingActive: true, activeEffectCount })
 const noAnswer = { success: false, reason: 'connection' }
 
@@ -49,7 +51,7 @@ beforeEach(() => {
 test.each<readonly [vts: string, answers: Record<string, unknown>, isInUse: boolean]>([
   ['shows its item', { cpGetItems: items('guitar.png') }, true],
   ['shows its effects', { cpGetPPState: effects(2) }, true],
-  ['shows its scene', { cpGetItems: { ...items('x'), scenesOnStage: [{ name: 'TVR_LIVE_PRESET_ADVANC' }] } }, true],
+  ['shows its scene', { cpGetItems: { ...items('x'), scenesOnStage: [scene] } }, true],
   ["shows only the user's own items", {}, false],
   ['is busy at first', { cpGetItems: [noAnswer, items('guitar.png')] }, true],
   ['was closed', { cpGetItems: items('guitar.png'), checkVtsRunning: { success: true, vts_running: false } }, false],
@@ -60,8 +62,9 @@ test.each<readonly [vts: string, answers: Record<string, unknown>, isInUse: bool
   ],
 ])('after a restart of the launcher, a preset is in use if VTube Studio still shows it: it %s', async (...given) => {
   const [, answers, isInUse] = given
-  bridge.reset({ checkVtsRunning: running, cpGetItems: items('hat.png'), cpGetPPState: effects(0), ...answers })
+  bridge.reset({ checkVtsRunning: running, cpGetItems: items('hat.png'), cpGetPPState: effects(0) })
   await play(new Stage(), 'own:concert')
+  Object.assign(bridge.answers, answers)
   expect(await isInUseAfterRestart()).toBe(isInUse)
 })
 
@@ -85,6 +88,29 @@ test.each<readonly [what: string, change: (stage: Stage) => unknown]>([
   await change(restarted)
   expect(restarted.hasScene('own:concert')).toBe(false)
 })
+
+test.each([
+  ['only if a step follows', true],
+  ['not if none does', false],
+])(
+  'after a reset during its show, a preset is in use %s, also after a restart of the launcher',
+  async (_what, isInUse) => {
+    bridge.reset({ checkVtsRunning: running, cpGetItems: items('guitar.png'), cpGetPPState: effects(0) })
+    const stage = new Stage()
+    const wait = normalizedStep({ type: 'wait', moduleId: 'workflow', waitDuration: 5, startMs: 0 })
+    const request = { panel, script, prepare: async () => true, stepsFrom: async () => [wait] }
+    const end = stage.play(request, new Turn('own:concert'))
+    await vi.advanceTimersByTimeAsync(1000)
+    stage.show?.outcomes.note({ success: true })
+    await vi.advanceTimersByTimeAsync(1000)
+    await stage.clear(async () => ({ success: true }))
+    await vi.advanceTimersByTimeAsync(1000)
+    if (isInUse) stage.show?.outcomes.note({ success: true })
+    await vi.advanceTimersByTimeAsync(10_000)
+    expect([await end, stage.hasScene('own:concert')]).toEqual(['completed', isInUse])
+    expect(await isInUseAfterRestart()).toBe(isInUse)
+  },
+)
 
 test('the items that the user wants to keep are known when a preset ends, also after a restart of the launcher', async () => {
   bridge.reset({ checkVtsRunning: running, cpGetItems: items('guitar.png'), cpGetPPState: effects(0) })

@@ -1,8 +1,10 @@
 import { Poll } from '../../../shared/async/poll.ts'
 import { recordOf, textOf, valuesIn } from '../../../shared/records.ts'
 import { sceneSlot } from '../../../shared/scene-slot.ts'
+import type { ItemListResult } from '../../bridge/control-panel.ts'
 import { apiService } from '../services/api-service.ts'
 import { configService } from '../services/config-service.ts'
+import { retryUntilAnswered, vtsStartedAt } from '../services/late-answer.ts'
 import { readStored, removeStored, writeStored } from '../services/stored-json.ts'
 import type { Show } from './show.ts'
 import { targetIdOf } from './strategies.ts'
@@ -13,6 +15,7 @@ interface PlayedPreset {
   /** Targets of its steps, such as file names of items. */
   readonly targets: readonly string[]
   readonly hasEffects: boolean
+  readonly hasItemScene: boolean
   /** Ids of item instances from before the preset that the user wants to keep. */
   readonly keptItems: readonly string[]
   /** Milliseconds since 1970. */
@@ -42,14 +45,31 @@ export class ShownPreset {
     this.forget()
     if (!turn.preset) return
     const targets = script.steps.map(targetIdOf).filter(Boolean)
-    const hasEffects = script.steps.some(({ type }) => type === 'postfx')
-    const played: PlayedPreset = { preset: turn.preset, targets, hasEffects, keptItems, at: Date.now() }
+    const has = (type: string) => script.steps.some(step => step.type === type)
+    const played: PlayedPreset = {
+      preset: turn.preset,
+      targets,
+      hasEffects: has('postfx'),
+      hasItemScene: has('itemScene'),
+      keptItems,
+      at: Date.now(),
+    }
     writeStored(storageKey, played)
   }
 
   /** Items from before the last preset that the user wants to keep. */
   get keptItems(): readonly string[] {
     return readPlayedPreset()?.keptItems ?? []
+  }
+
+  /** Returns the ids of the loaded item instances that don't belong to the last preset. */
+  async readOwnItems(): Promise<readonly string[]> {
+    const played = readPlayedPreset()
+    const answer = await retryUntilAnswered(() => apiService.cpGetItems(false))
+    if (!answer.success) return []
+    const isShown = played !== null && (await vtsStartedAt()) <= played.at
+    const presetItems = isShown ? itemsOf(played, answer) : []
+    return loadedItems(answer).filter(id => !presetItems.includes(id))
   }
 
   forget(): void {
@@ -86,22 +106,44 @@ export class ShownPreset {
 }
 
 function readPlayedPreset(): PlayedPreset | null {
-  const { preset, targets, hasEffects, keptItems, at } = recordOf(readStored(storageKey))
+  const { preset, targets, hasEffects, hasItemScene, keptItems, at } = recordOf(readStored(storageKey))
   if (typeof preset !== 'string' || !preset || typeof at !== 'number') return null
-  const [shown, kept] = [targets, keptItems].map(list => valuesIn(list).map(textOf))
-  return { preset, targets: shown ?? [], hasEffects: hasEffects === true, keptItems: kept ?? [], at }
+  const [shown = [], kept = []] = [targets, keptItems].map(list => valuesIn(list).map(textOf))
+  return {
+    preset,
+    targets: shown,
+    hasEffects: hasEffects === true,
+    // Earlier versions didn't store it
+    hasItemScene: hasItemScene !== false,
+    keptItems: kept,
+    at,
+  }
 }
 
 /** Null when it can't be found out now. */
-async function isStillShown({ targets, hasEffects, at }: PlayedPreset): Promise<boolean | null> {
+async function isStillShown(played: PlayedPreset): Promise<boolean | null> {
   const vts = await apiService.checkVtsRunning(configService.getVtsPath() ?? '')
   if (!vts.success) return null
-  if (!vts.vts_running || (vts.vts_started_at ?? 0) > at) return false
+  if (!vts.vts_running || (vts.vts_started_at ?? 0) > played.at) return false
   const [items, effects] = await Promise.all([apiService.cpGetItems(false), apiService.cpGetPPState()])
   if (!items.success || !effects.success) return null
-  return (
-    (hasEffects && effects.postProcessingActive && effects.activeEffectCount > 0) ||
-    items.items.some(({ fileName, loadedCount }) => loadedCount > 0 && targets.includes(fileName)) ||
-    (items.scenesOnStage ?? []).some(({ name }) => name === sceneSlot.name)
-  )
+  const hasEffects = played.hasEffects && effects.postProcessingActive && effects.activeEffectCount > 0
+  return hasEffects || itemsOf(played, items).length > 0
+}
+
+type LoadedItems = Pick<ItemListResult, 'items' | 'scenesOnStage'>
+
+/** Returns the ids of the loaded item instances that belong to the preset. */
+function itemsOf({ targets, hasItemScene, keptItems }: PlayedPreset, { items, scenesOnStage }: LoadedItems) {
+  const loaded = loadedItems({
+    items: items.filter(({ fileName }) => targets.includes(fileName)),
+    scenesOnStage: scenesOnStage?.filter(({ name }) => hasItemScene && name === sceneSlot.name),
+  })
+  return loaded.filter(id => !keptItems.includes(id))
+}
+
+/** Returns the ids of all loaded item instances, also of web pages that only an item scene can load. */
+function loadedItems({ items, scenesOnStage = [] }: LoadedItems): readonly string[] {
+  const listed = items.flatMap(({ instances }) => instances.map(({ instanceID }) => instanceID))
+  return [...listed, ...scenesOnStage.flatMap(({ instanceIDs }) => instanceIDs)]
 }

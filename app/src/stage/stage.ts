@@ -2,7 +2,7 @@ import { ExclusiveGate } from '../../../shared/async/exclusive-gate.ts'
 import { delay } from '../../../shared/async/time-limit.ts'
 import { errorText, type Result } from '../../../shared/results.ts'
 import { i18n } from '../services/i18n.ts'
-import { vtsStartedAt } from '../services/late-answer.ts'
+import { isVtsClosed, vtsStartedAt } from '../services/late-answer.ts'
 import { inUserLanguage } from '../services/user-language.ts'
 import { showError } from '../utils/toast.ts'
 import { type PlayRequest, Show, type StepsFrom, Turn } from './show.ts'
@@ -13,8 +13,6 @@ export interface StagePlayRequest extends PlayRequest {
   /** Prepares everything before the first step. False if the show can't begin; a message has told the user why. */
   readonly prepare: (show: Show) => Promise<boolean>
   readonly stepsFrom: StepsFrom
-  /** Called at the end. False if the viewers have not seen the show. */
-  readonly wasSeen?: () => Promise<boolean>
 }
 
 /** `cancelled`: stopped before the first step. `refused`: `prepare` returned false. */
@@ -33,6 +31,8 @@ export class Stage {
   readonly #listeners = new Set<() => void>()
   /** The show of the last played preset, until its scene is cleared or another show begins. */
   #lastPreset: Show | null = null
+  /** When the scene was last cleared or lost, in milliseconds since 1970. 0 if that was before the last show. */
+  #clearedAt = 0
   /** Knows the last preset also after a restart of the launcher. */
   readonly #shownPreset = new ShownPreset(() => this.#notify())
   /** Where the last show was stopped, until its scene is cleared. Undefined until it has been read from disk. */
@@ -63,13 +63,14 @@ export class Stage {
       if (show.isOver) return 'cancelled'
       if (!isReady) return 'refused'
       this.#lastPreset = null
+      this.#clearedAt = 0
       this.#stopped = null
       show.isPlaying = true
       this.#shownPreset.store(show)
       this.#notify(show)
       await show.play(request.stepsFrom)
       show.outcomes.showSummary()
-      if (show.end === 'completed' && request.wasSeen) await this.#checkScene(show, request.wasSeen)
+      if (show.end === 'completed' && turn.preset) await this.#checkPreset(show)
       return show.end
     } catch (error) {
       console.error('[Workflow] run failed:', error)
@@ -80,14 +81,12 @@ export class Stage {
     }
   }
 
-  /** Marks a preset as failed if all its steps failed or nothing of it is visible any more. */
-  async #checkScene(show: Show, wasSeen: () => Promise<boolean>): Promise<void> {
-    const { outcomes } = show
-    if (!(await wasSeen())) outcomes.done = 0
-    else if (!outcomes.areAllMissed) return
+  /** Marks a preset as failed if all its steps failed, or if VTube Studio has ended since the last one. */
+  async #checkPreset(show: Show): Promise<void> {
+    const { changedAt, areAllMissed } = show.outcomes
+    if (!areAllMissed && !(await isVtsClosed()) && (await vtsStartedAt()) <= changedAt) return
     show.end = 'failed'
-    // The show may have ended already, because the lighting could not be turned off. So notify the listeners again
-    this.#notify()
+    this.#forgetPreset()
   }
 
   /** Stops the current show with its music and camera move. Returns false if no show was playing. */
@@ -126,16 +125,27 @@ export class Stage {
     const { id, playheadMs } = show.script
     this.#show = null
     if (show.isPlaying) this.#stopped = show.end === 'completed' ? null : { script: id, playheadMs, at: Date.now() }
-    if (show.isPlaying && show.turn.preset) this.#lastPreset = show
+    if (show.isPlaying && show.turn.preset) this.#keepPreset(show)
     const remaining = show.untilStepsEnd()
     this.#remainingSteps.add(remaining)
     void remaining.then(() => this.#remainingSteps.delete(remaining))
     this.#notify(show)
   }
 
+  #keepPreset(show: Show): void {
+    this.#lastPreset = show
+    // It was forgotten when the scene was cleared, but later steps have changed the scene again
+    if (this.#clearedAt > 0 && this.#isInScene(show)) this.#shownPreset.store(show)
+  }
+
   /** Resolves when the remaining steps of stopped shows have ended, or after 30 s. */
   async untilStepsEnd(): Promise<void> {
     if (this.#remainingSteps.size > 0) await Promise.race([Promise.all(this.#remainingSteps), delay(maxStepWaitMs)])
+  }
+
+  /** Returns the ids of the loaded item instances that don't belong to the last preset. */
+  readOwnItems(): Promise<readonly string[]> {
+    return this.#shownPreset.readOwnItems()
   }
 
   untilClear(): Promise<void> {
@@ -148,8 +158,7 @@ export class Stage {
     this.#stopped = null
     return this.#clearing.run(async () => {
       const answer = await work()
-      // A preset that is still playing goes on to change the scene
-      if (answer.success && !this.#show?.isPlaying) this.#forgetPreset()
+      if (answer.success) this.#forgetPreset()
       // What is still there must not be loaded again or turned off when the stopped show goes on
       if (!answer.success) this.#stopped ??= stopped
       return answer
@@ -183,13 +192,15 @@ export class Stage {
 
   /**
    * Stops one preset, or all presets. Workflows of the user's own go on. Returns the ids of item instances that were there
-   * before the last preset, and that the user wants to keep.
+   * before the last preset, and that the user wants to keep. Null if the scene shows nothing of the playing preset, because
+   * it was cleared meanwhile.
    */
-  end(preset?: string): readonly string[] {
-    const { keptItems } = this.#shownPreset
+  end(preset?: string): readonly string[] | null {
     const isMeant = (turn: Turn) => turn.preset !== '' && (preset === undefined || turn.preset === preset)
     for (const turn of this.#next) if (isMeant(turn)) this.withdraw(turn)
-    if (this.#show && isMeant(this.#show.turn)) this.stop()
+    const playing = this.#show && isMeant(this.#show.turn) ? this.#show : null
+    const keptItems = playing?.isPlaying && this.#isCleared(playing) ? null : this.#shownPreset.keptItems
+    if (playing) this.stop()
     this.#forgetPreset()
     return keptItems
   }
@@ -200,8 +211,9 @@ export class Stage {
     this.#forgetPreset()
   }
 
-  /** Call this when the scene shows nothing of the last preset any more. */
+  /** Call this when the scene shows nothing of the last preset any more. If it is still playing, later steps count. */
   #forgetPreset(): void {
+    this.#clearedAt = Date.now()
     this.#shownPreset.forget()
     if (!this.#lastPreset) return
     this.#lastPreset = null
@@ -220,7 +232,16 @@ export class Stage {
   hasScene(preset: string): boolean {
     const show = this.#lastPreset
     if (show?.turn.preset !== preset) return this.#shownPreset.isFromEarlierRun(preset)
-    return show.outcomes.done > 0 || show.end === 'completed'
+    return this.#isInScene(show)
+  }
+
+  #isInScene(show: Show): boolean {
+    return !this.#isCleared(show) && (show.outcomes.done > 0 || show.end === 'completed')
+  }
+
+  /** Returns true if no step has changed the scene since it was cleared. */
+  #isCleared({ outcomes }: Show): boolean {
+    return outcomes.changedAt <= this.#clearedAt
   }
 
   /** Returns a function that removes the listener. */

@@ -9,6 +9,8 @@ import { vtsConnection } from './vts-connection.ts'
 /** Counts the steps of a show that had an effect and those that had none. */
 export class StepOutcomes {
   done = 0
+  /** When a step last had an effect, in milliseconds since 1970. Before that, when the show was created. */
+  changedAt = Date.now()
   #missed = 0
   readonly #vts = vtsConnection()
   /** Number of steps without effect, by the reason that is shown to the user. */
@@ -16,8 +18,10 @@ export class StepOutcomes {
 
   /** Counts the result of a step. Some operations return nothing; they count as done if VTube Studio is connected. */
   note(answer: unknown): void {
-    if (!hasFailed(answer) && (isRecord(answer) || this.#vts.isConnected)) this.done += 1
-    else this.#countMissed(reasonFor(answer))
+    if (!hasFailed(answer) && (isRecord(answer) || this.#vts.isConnected)) {
+      this.done += 1
+      this.changedAt = Date.now()
+    } else this.#countMissed(reasonFor(answer))
   }
 
   /** Counts a step whose target was not found, unless the target is surely gone. */

@@ -198,6 +198,16 @@ describe('state and removal', () => {
     expect(await onStage()).toMatchObject([{ instanceID: kept, order: 1 }])
   })
 
+  test('a new item replaces others of its file, but none that the user wants to keep', async () => {
+    const kept = idOf(await load('mug.png'))
+    const item_kept_instance_ids = [kept]
+    const replaced = idOf(await load('mug.png', { item_kept_instance_ids, item_order: 2 }))
+    const answer = await load('mug.png', { item_kept_instance_ids, item_order: 2 })
+    expect(answer).toMatchObject({ success: true, unloadedCount: 1 })
+    await expect.poll(async () => (await onStage()).map(({ instanceID }) => instanceID)).not.toContain(replaced)
+    expect(await onStage()).toMatchObject([{ instanceID: kept, order: 1 }, { order: 2 }])
+  })
+
   test('an item that was just loaded is asked for until VTube Studio lets it go', async () => {
     await vts.configure({ itemSettleTime: 1200 })
     await load('mug.png')

@@ -203,9 +203,10 @@ async function loadItem({ session, payload, remaining, log }: ActionContext): Pr
     includeItemInstancesInScene: true,
     onlyItemsWithFileName: fileName,
   })
-  const isUnique = payload.item_unique_instance === 'true' && before.itemInstancesInScene.length > 0
-  if (isUnique) await moveAside(session, before, order)
-  const unloaded = isUnique ? await unloadItems(session, { fileNames: [fileName] }, remaining() - 3000) : []
+  const replaced = payload.item_unique_instance === 'true' ? withoutKept(before.itemInstancesInScene, payload) : []
+  if (replaced.length > 0) await moveAside(session, replaced, before.availableSpots, order)
+  const instanceIDs = replaced.map(({ instanceID }) => instanceID)
+  const unloaded = replaced.length > 0 ? await unloadItems(session, { instanceIDs }, remaining() - 3000) : []
   const instanceID = await load(session, before, {
     fileName,
     positionX: clamp(numberOf(payload.item_pos_x) ?? 0, -1000, 1000),
@@ -242,9 +243,14 @@ const videosAreWebItems: Text = {
  * Moves the item that has the wanted order aside. It would keep that order while it fades out, and the new item would
  * get the next one.
  */
-async function moveAside(session: Session, scene: AnswerOf<'ItemListRequest'>, order: number): Promise<void> {
-  const holder = scene.itemInstancesInScene.find(instance => instance.order === order)
-  const spare = holder ? nearestFree(scene.availableSpots, order) : null
+async function moveAside(
+  session: Session,
+  replaced: readonly Instance[],
+  availableSpots: readonly number[],
+  order: number,
+): Promise<void> {
+  const holder = replaced.find(instance => instance.order === order)
+  const spare = holder ? nearestFree(availableSpots, order) : null
   if (holder && spare !== null) await changeOrders(session, new Map([[holder.instanceID, spare]]))
 }
 
@@ -317,8 +323,7 @@ const maxFadeMs = 2000
 /** Unloads all items except those in `item_kept_instance_ids`. */
 async function unloadAllItems({ session, payload, remaining, log }: ActionContext): Promise<Answer<UnloadedItems>> {
   const { itemInstancesInScene, canLoadItemsRightNow } = await listInstances(session)
-  const kept = new Set(valuesIn(payload.item_kept_instance_ids))
-  const unwanted = itemInstancesInScene.filter(({ instanceID }) => !kept.has(instanceID))
+  const unwanted = withoutKept(itemInstancesInScene, payload)
   const isClearing = unwanted.length === itemInstancesInScene.length
   if (isClearing && canLoadItemsRightNow && unwanted.length > 0) {
     const move = changeOrders(session, outermostOrders(unwanted))
@@ -327,6 +332,15 @@ async function unloadAllItems({ session, payload, remaining, log }: ActionContex
   const which = isClearing ? { unloadAllInScene: true } : { instanceIDs: unwanted.map(({ instanceID }) => instanceID) }
   const instanceIDs = await unloadItems(session, which, remaining() - 500)
   return { success: true, unloadedCount: instanceIDs.length, instanceIDs }
+}
+
+/** Returns the instances that `item_kept_instance_ids` doesn't name. */
+function withoutKept(
+  instances: readonly Instance[],
+  { item_kept_instance_ids }: ActionContext['payload'],
+): readonly Instance[] {
+  const kept = new Set(valuesIn(item_kept_instance_ids))
+  return instances.filter(({ instanceID }) => !kept.has(instanceID))
 }
 
 /**

@@ -1,6 +1,6 @@
 import { statIfThere } from '../../../platform/file-lookup.ts'
 import { isRecord } from '../../../shared/records.ts'
-import { failureOf } from '../../failures.ts'
+import { failureOf, reasonTextOf, type Text } from '../../failures.ts'
 import type { Action } from '../action.ts'
 import { type BackgroundFile, readBackgrounds } from '../background-files.ts'
 import { currentModel } from '../current-model.ts'
@@ -24,6 +24,13 @@ export const reloadStatusActions = { get_model_config_reload_status: getStatus }
  * backgrounds or the overlay presets can't be read, their hotkeys are left as they are.
  */
 export async function readHotkeyState(session: Session, installation: Installation): Promise<HotkeyState> {
+  const unreadable: Text[] = []
+  const nullIfRefused = <Found>(read: Promise<Found>): Promise<Found | null> =>
+    read.catch(error => {
+      if (!failureOf(error)) throw error
+      unreadable.push(reasonTextOf(error))
+      return null
+    })
   const [model, { availableHotkeys }, { uptime }, backgrounds, overlays] = await Promise.all([
     currentModel(session),
     session.request('HotkeysInCurrentModelRequest', {}),
@@ -47,6 +54,7 @@ export async function readHotkeyState(session: Session, installation: Installati
         isNew: createdAt > startedAt && createdAt <= now,
       })) ?? null,
     overlays,
+    unreadable,
   }
 }
 
@@ -54,12 +62,4 @@ export async function readHotkeyState(session: Session, installation: Installati
 async function backgroundsIfThere(folder: string): Promise<readonly BackgroundFile[] | null> {
   const files = await readBackgrounds(folder)
   return files.length > 0 || (await statIfThere(folder)) ? files : null
-}
-
-/** Returns null when the disk refuses a file. */
-function nullIfRefused<Found>(read: Promise<Found>): Promise<Found | null> {
-  return read.catch(error => {
-    if (failureOf(error)) return null
-    throw error
-  })
 }

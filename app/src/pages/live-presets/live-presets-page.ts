@@ -119,7 +119,7 @@ export class LivePresetsPage {
    */
   async endLivePreset(preset: PresetId): Promise<void> {
     const keptItems = stage.end(livePresetRuntimeKey(preset))
-    if (!stage.show) await CPPlaybackCleanup.run({ keptItems })
+    if (keptItems && !stage.show) await CPPlaybackCleanup.run({ keptItems })
   }
 
   /** Stops the playing preset and leaves VTube Studio's scene as it is. Returns false if nothing was playing. */

@@ -11,13 +11,14 @@ const { bridge } = await vi.hoisted(() => import('../../services/fake-bridge.ts'
 
 vi.mock('../../utils/toast.ts')
 
-const user = vi.hoisted(() => ({ answers: [] as boolean[] }))
+const user = vi.hoisted(() => ({ answers: [] as (boolean | string)[] }))
 vi.mock('../../components/choice-dialog.ts', () => ({ showChoices: async () => user.answers.shift() }))
 
 const plain = modelEntry('Inky')
 const encrypted = modelEntry('mochi.dat', { source_type: 'encrypted', product_name: '糯米兔', model_name: 'Mochi' })
 
 const ok = { success: true }
+const apiOff = { success: false, code: 'VTS_API_OFF' }
 const running = { success: true, vts_running: true }
 const closed = { success: true, vts_running: false }
 const notListed = { success: false, code: 'MODEL_NOT_AVAILABLE_IN_VTS', error_en: 'unknown' }
@@ -262,6 +263,12 @@ describe('after a launch the user knows what has become of', () => {
   })
 })
 
+test('VTube Studio restarts only once for its plugin API and the encrypted models', async () => {
+  user.answers = ['restart']
+  await launch(encrypted, { ensureVtsReady: [apiOff, ok] })
+  expect(deeds()).toEqual(['ensureVtsReady', ...prepare, 'ensureVtsReady', ...load('糯米兔')])
+})
+
 describe('launching a deleted model restarts no VTube Studio:', () => {
   const restart = {
     cpGetCurrentModel: { success: false, reason: 'no_model' },
@@ -269,8 +276,16 @@ describe('launching a deleted model restarts no VTube Studio:', () => {
   }
 
   test.each<[string, ModelCatalogEntry, object, string[], string]>([
-    ['a plain one', plain, {}, ['ensureVtsReady'], 'plain Inky'],
+    ['a plain one', plain, {}, [], 'plain Inky'],
+    ['a plain one while VTube Studio is closed', plain, { checkVtsRunning: closed }, [], 'plain Inky'],
     ['an encrypted one', encrypted, {}, ['ensureVtsReady', ...load('糯米兔', 'Mochi')], 'bought Mochi'],
+    [
+      'an encrypted one while the API is off',
+      encrypted,
+      { ensureVtsReady: apiOff },
+      ['ensureVtsReady'],
+      'bought Mochi',
+    ],
     ['an encrypted one while VTube Studio is closed', encrypted, { checkVtsRunning: closed }, [], 'bought Mochi'],
   ])('%s', async (_case, entry, answers, expected, told) => {
     const scanModelCatalog = [encrypted, plain].filter(other => other !== entry)
@@ -297,6 +312,11 @@ describe('a launch that waits for VTube Studio', () => {
   test('ends at once with a final answer', async () => {
     await launch(plain, { loadModelViaApi: { success: false, code: 'MODEL_LOAD_REJECTED_BY_VTS' } }, [plain])
     expect(loads()).toBe(2)
+  })
+
+  test.each([plain, encrypted])('ends when VTube Studio has accepted $name, but does not show it', async entry => {
+    await launch(entry, { loadModelViaApi: { success: false, code: 'MODEL_NOT_SHOWN', error: 'not shown' } })
+    expect([loads(), outcome()]).toEqual([1, ['warning models.vtsSwitchFailedRetry not shown']])
   })
 
   test('ends for good, and without a word, when the user has ended it', async () => {
@@ -349,6 +369,7 @@ test.each<[string, string | null, object, boolean, string[]]>([
   ['a good one', 'D:\\VTS', { valid: true, path: 'D:\\VTS' }, true, []],
   ['one that was mended', 'D:\\VTS', { valid: true, fixed: true, path: 'E:\\VTS' }, true, ['refresh E:\\VTS']],
   ['one that the user could not mend', 'D:\\VTS', { valid: false, cancelled: true, error: 'x' }, false, []],
+  ['one on a disconnected disk', 'D:\\VTS', { valid: false, mayReturn: true }, false, ['warning vts.diskAway']],
   ['one that could not be checked', 'D:\\VTS', { valid: false, error: 'x' }, false, ['error models.launchError x']],
 ])('a launch checks the folder of VTube Studio first: %s', async (_case, vtsPath, verdict, goesOn, told) => {
   bridge.reset({ validateAndFixVtsPath: verdict })

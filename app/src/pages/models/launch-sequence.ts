@@ -161,7 +161,7 @@ async function switchDirectly(launch: Launch): Promise<Result> {
   // Encrypted models must be ready before VTube Studio starts. Ask about this folder's VTube Studio: another one may
   // run for a second streamer
   const startsVts = await isVtsClosed(launch.start.folder)
-  const prepared = startsVts && hasEncryptedModels ? await prepareEncryptedRuntimeIfNeeded(launch, 20) : null
+  let prepared = startsVts && hasEncryptedModels ? await prepareEncryptedRuntimeIfNeeded(launch, 20) : null
   if (prepared && stopsLaunch(prepared)) return reportRuntimeFailure(launch, prepared, 'models.preparationFailed')
 
   page.updateProgress(i18n.t('progress.checkingVtsApi'), 10)
@@ -170,7 +170,10 @@ async function switchDirectly(launch: Launch): Promise<Result> {
     if (await reportDeletedModel(launch)) return 'off'
     page.hideProgress()
     const answer = await askForPluginApi('model')
-    if (answer !== 'off') page.showProgress(i18n.t('progress.checkingVtsApi'), 10)
+    if (answer === 'off') return answer
+    page.showProgress(i18n.t('progress.checkingVtsApi'), 10)
+    // Otherwise VTube Studio would have to restart a second time, to find the encrypted models
+    if (answer === 'restart' && hasEncryptedModels) prepared = await prepareEncryptedRuntimeIfNeeded(launch, 20)
     return answer
   })
   if (!ready.success) return launch.fail(ready, showError, 'models.vtsApiNotReady')

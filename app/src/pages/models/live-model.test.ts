@@ -37,6 +37,22 @@ test.each([
   see(false)
 })
 
+test('the page says why VTube Studio has closed, also when its disk is disconnected later', async () => {
+  const states = [running(false), { ...running(false), vts_disk_away: true }, running(true)]
+  bridge.reset({ cpGetCurrentModel: [shown, silent, silent, silent, shown], checkVtsRunning: states })
+  const { watch, see } = watchOfPage()
+  watch.follow()
+  see(true)
+  const reasons = []
+  for (let poll = 0; poll < 5; poll += 1) {
+    await vi.advanceTimersByTimeAsync(poll === 0 ? 1000 : 10_000)
+    reasons.push(watch.closedReason)
+  }
+  // While VTube Studio starts again, it doesn't answer yet
+  expect(reasons).toEqual([null, 'closed', 'disk-away', 'disk-away', null])
+  see(false)
+})
+
 test('VTube Studio is not polled until the plugin is allowed; then the card shows the model without a launch', async () => {
   bridge.reset({ cpGetCurrentModel: shown })
   const { watch, see, connect } = watchOfPage()

@@ -94,9 +94,15 @@ export class ItemController {
     this.watch.plan()
   }
 
-  load(fileName: string, override: unknown, success: SuccessMessage): Promise<Answer<LoadedItem>> {
+  /** `keptInstanceIDs`: instances of the same file that stay, even if the new one replaces the others. */
+  load(
+    fileName: string,
+    override: unknown,
+    success: SuccessMessage,
+    keptInstanceIDs: readonly string[] = [],
+  ): Promise<Answer<LoadedItem>> {
     return this.queue.run(fileName, async () => {
-      const request = itemLoad(fileName, override)
+      const request = { ...itemLoad(fileName, override), keptInstanceIDs }
       const answer = await apiService.cpLoadItem(request)
       this.#readAgainIfLost(answer)
       if (!answer.success) warn('cp.itemLoadFailed', reasonOf(answer) || 'Unknown')
@@ -111,8 +117,8 @@ export class ItemController {
   /** Adds a loaded item to the list at once, since VTube Studio lists it a moment later. */
   noteLoaded(request: ItemLoadPayload, { instanceID }: LoadedItem): void {
     const { fileName, uniqueInstance, order = 1, flipped = false, locked = false, unpinFromModel = false } = request
-    const before = this.known.find(fileName)?.instances ?? []
-    const gone = uniqueInstance === false ? [] : before.map(instance => instance.instanceID)
+    const before = this.known.find(fileName)?.instances.map(instance => instance.instanceID) ?? []
+    const gone = uniqueInstance === false ? [] : before.filter(id => !request.keptInstanceIDs?.includes(id))
     const instance = { instanceID, order, flipped, locked, pinnedToModel: !unpinFromModel }
     this.known.add(fileName, instance, gone)
     if (unpinFromModel) {

@@ -26,6 +26,8 @@ export const itemFolderTexts = { ...folderTexts, deleteMessage: 'cp.items.delete
 export interface WorkflowItemLoad {
   /** Asked after waiting for other operations. True skips the load, for example because the workflow was stopped. */
   readonly isOver?: () => boolean
+  /** Ids of instances that stay, even if the item replaces others of its file. */
+  readonly keptItems?: readonly string[]
   readonly loadSettings?: unknown
   readonly itemLoadSettings?: unknown
   readonly step?: { readonly params?: UnknownRecord; readonly meta?: UnknownRecord }
@@ -110,7 +112,8 @@ export abstract class CPWorkflowItemsTab extends CPCardTab<ItemRecord> {
       }
       if (given.isOver?.()) return { success: false, error: 'workflow stopped' }
       if (this.#isVideo(id)) return { success: false, error: 'video_web_source_requires_item_scene' }
-      return this.stage.load(this.stage.known.find(id)?.fileName ?? id, settingsIn(given), 'silent')
+      const fileName = this.stage.known.find(id)?.fileName ?? id
+      return this.stage.load(fileName, settingsIn(given), 'silent', given.keptItems)
     })
   }
 

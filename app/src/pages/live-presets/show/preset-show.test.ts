@@ -4,7 +4,12 @@ const { bridge } = await vi.hoisted(() => import('../../../services/fake-bridge.
 
 vi.mock('../../../utils/toast.ts')
 
+import { sceneSlot } from '../../../../../shared/scene-slot.ts'
 import { i18n } from '../../../services/i18n.ts'
+import { stage } from '../../../stage/stage.ts'
+import { itemOf, listOf } from '../../control-panel/items/fake-items.ts'
+import type { CPItemsTab } from '../../control-panel/items/items-tab.ts'
+import { ItemSceneConfigProtocol } from '../../control-panel/items/scenes/scene-config.ts'
 import { CPPlaybackCleanup } from '../../control-panel/workflow/cleanup/playback-cleanup.ts'
 import { type FakeHost, fakeStage } from '../../control-panel/workflow/fake-host.ts'
 import { assetOf, presetOf } from '../fake-presets.ts'
@@ -188,17 +193,73 @@ test("ending presets leaves the user's own workflow playing", async () => {
   expect(host._workflowRunning).toBe(true)
 })
 
-test('ending a preset leaves the items that the user wanted to keep', async () => {
+const clearings = () => bridge.calls.filter(([name]) => name === 'cpUnloadAllItems').map(([, kept]) => kept)
+
+test.each([
+  ['', 0, ['hat', 'own guitar']],
+  [' unless VTube Studio has restarted since', Number.MAX_SAFE_INTEGER, ['hat', 'own guitar', 'guitar', 'gate']],
+])(
+  'ending a preset leaves the items that the user wanted to keep, but not those of the preset before%s',
+  async (...given) => {
+    const [, vts_started_at, kept] = given
+    CPPlaybackCleanup.save({ enabled: true, items: true, postfx: true })
+    vi.spyOn(CPPlaybackCleanup, 'chooseExistingItems').mockResolvedValue('keep')
+    const { workflow } = showOf('guitar.png')
+    const scene = { id: 'gate', moduleId: 'items', type: 'itemScene', targetId: 'gate', startMs: 0, durationMs: 50 }
+    vi.spyOn(ItemSceneConfigProtocol, 'validateRuntimeConfig').mockReturnValue({ valid: true } as never)
+    answer('officialLivePresetWorkflow', { workflow: { ...workflow, steps: [...workflow.steps, scene] } })
+    answer('cpGetItems', listOf(itemOf('hat.png', ['hat']), itemOf('guitar.png', ['own guitar'])))
+    const load = vi.spyOn(host.tabs.get('items') as unknown as CPItemsTab, 'loadItemForWorkflow')
+    void page.enableLivePreset(concert)
+    await pass(6000)
+    expect(marks()).toEqual(['active', ''])
+    expect(load).toHaveBeenCalledWith('guitar.png', expect.objectContaining({ keptItems: ['hat', 'own guitar'] }))
+
+    answer('cpGetItems', {
+      ...listOf(itemOf('hat.png', ['hat']), itemOf('guitar.png', ['own guitar', 'guitar'])),
+      scenesOnStage: [{ name: sceneSlot.name, instanceIDs: ['gate'] }],
+    })
+    answer('checkVtsRunning', { vts_running: true, vts_started_at })
+    bridge.answers.officialLivePresetWorkflow = showOf('umbrella.png')
+    void page.enableLivePreset(beach)
+    await pass(1000)
+    expect(marks()).toEqual(['', 'running'])
+    await page.endLivePreset(beach)
+    expect(clearings()).toEqual([kept])
+  },
+)
+
+test.each<readonly [what: string, change: () => unknown]>([
+  ['its user has reset the scene', () => CPPlaybackCleanup.run({ settings: { items: true } })],
+  ['VTube Studio was seen closed', () => stage.loseScene()],
+  ['VTube Studio has restarted', () => answer('checkVtsRunning', { vts_running: true, vts_started_at: Date.now() })],
+])(
+  'once %s, a preset that is still playing has nothing to stop afterwards, unless further steps follow',
+  async (_what, change) => {
+    const [item, wave] = showOf('guitar.png').workflow.steps
+    for (const [last, mark] of [
+      [{ ...item, type: 'wait', moduleId: 'workflow' }, ''],
+      [{ ...wave, durationMs: 1000 }, 'active'],
+    ]) {
+      answer('officialLivePresetWorkflow', { workflow: { steps: [item, last] } })
+      clearWorkflowCache()
+      void page.enableLivePreset(concert)
+      await pass(3500)
+      await change()
+      await pass(6000)
+      expect(marks()).toEqual([mark, ''])
+    }
+  },
+)
+
+test('ending a preset whose scene was reset leaves the items that came since', async () => {
   CPPlaybackCleanup.save({ enabled: true, items: true, postfx: false })
-  vi.spyOn(CPPlaybackCleanup, 'chooseExistingItems').mockResolvedValue('keep')
-  const instances = [{ instanceID: 'hat' }]
-  answer('cpGetItems', { items: [{ fileName: 'hat.png', loadedCount: 1, instances }], itemsInSceneCount: 1 })
-  answer('cpUnloadAllItems', { unloadedCount: 1, instanceIDs: ['guitar'] })
   void page.enableLivePreset(concert)
-  await pass(6000)
-  expect(marks()).toEqual(['active', ''])
+  await pass(2000)
+  await CPPlaybackCleanup.run()
+  await pass(1000)
   await page.endLivePreset(concert)
-  expect(bridge.calls.filter(([name]) => name === 'cpUnloadAllItems')).toEqual([['cpUnloadAllItems', ['hat']]])
+  expect([clearings().length, ...marks()]).toEqual([1, '', ''])
 })
 
 test('stopping ends a preset’s show at once, also while it is being prepared', async () => {

@@ -1,7 +1,6 @@
 import { errorText } from '../../../../../shared/results.ts'
 import type { LivePresetSummary } from '../../../../bridge/live-presets.ts'
 import { i18n } from '../../../services/i18n.ts'
-import { isVtsClosed } from '../../../services/late-answer.ts'
 import { inUserLanguage, reasonOf } from '../../../services/user-language.ts'
 import type { Turn } from '../../../stage/show.ts'
 import { stage } from '../../../stage/stage.ts'
@@ -173,8 +172,7 @@ export class PresetShow {
       if (isReady) showSuccess(i18n.t('livePresets.running', { title }))
       return isReady
     }
-    const wasSeen = async () => !(await isVtsClosed())
-    const end = await stage.play({ ...playRequest, prepare, wasSeen }, turn)
+    const end = await stage.play({ ...playRequest, prepare }, turn)
     sounds.keepOnly([])
     return end === 'completed'
   }

@@ -33,5 +33,10 @@ test('the presets page forgets the scene once VTube Studio is closed, but not wh
   vts.handleVtsChange({ isConnected: true })
   await vi.advanceTimersByTimeAsync(0)
   expect(vts.reason).toBe('closed')
+
+  bridge.answers.checkVtsRunning = { success: true, vts_running: false, vts_disk_away: true }
+  vts.handleVtsChange({ isConnected: false })
+  await vi.advanceTimersByTimeAsync(0)
+  expect(vts.reason).toBe('disk-away')
   vi.useRealTimers()
 })

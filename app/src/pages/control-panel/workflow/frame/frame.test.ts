@@ -46,11 +46,11 @@ test.each([
   ['nothing while the workflow can not run, or when it changes the model', null, [], false, ['', '']],
   ['one line for the first warning, one for all others', null, ['a', 'b', 'c'], false, ['is-warning', 'a\nb · c']],
   [
-    'all warnings below a notice',
+    'all warnings above a notice',
     { message: 'bound', type: 'success' as const },
     ['a', 'b'],
     true,
-    ['is-warning', 'bound\na · b'],
+    ['is-warning', 'a · b\nbound'],
   ],
 ])('above the steps stands %s', (_what, notice, warnings, isReady, expected) => {
   const [className, title] = preflightBanner(notice, warnings, isReady).values

@@ -23,16 +23,15 @@ export function pendingReload(panel: Panel, script: Pick<WorkflowScript, 'steps'
 }
 
 /**
- * Shows the notice and the warnings in two lines, or the tick if there are none. `isReady`: the workflow can run without
- * a reload of the model.
+ * Shows the warnings in two lines, or the tick if there are none. A notice takes the second line, so that it hides no
+ * warning. `isReady`: the workflow can run without a reload of the model.
  */
 export function preflightBanner(notice: Notice | null, warnings: readonly string[], isReady: boolean): TemplateResult {
-  const [first, ...others] = [...(notice ? [notice.message] : []), ...warnings]
-  const lines = [first, others.join(' · ')].filter(Boolean)
+  const [first, ...others] = warnings
+  const shown = notice ? [warnings.join(' · '), notice.message] : [first, others.join(' · ')]
+  const lines = shown.filter(Boolean)
   if (lines.length === 0) return banner('', isReady ? `✓ ${i18n.t('workflow.preflightOk')}` : '')
-  const content = lines.map(
-    (line, index) => html`<div>${notice && index === 0 ? icon('info', '!') : '⚠ '}${line}</div>`,
-  )
+  const content = lines.map(line => html`<div>${line === notice?.message ? icon('info', '!') : '⚠ '}${line}</div>`)
   return banner(notice?.type === 'error' ? 'is-error' : 'is-warning', lines.join('\n'), content)
 }
 

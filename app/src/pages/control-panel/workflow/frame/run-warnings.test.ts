@@ -91,6 +91,11 @@ test('what a run takes off first is named, unless its user has switched that off
   ]
   tabs.postfx._shownEffects = { activePreset: 'Dreamy glow', activeEffectCount: 3 }
   expect(warningsFor('expression tears')).toBe('Run first takes off: hat.png, Dreamy glow')
+  // The last warning can be cut off. Lost steps are also marked on the timeline
+  expect(warningsFor('background lost beach').split('\n')).toEqual([
+    'Run first takes off: hat.png, Dreamy glow',
+    '1 of 1 step will not run: lost beach not found',
+  ])
   CPPlaybackCleanup.save({ enabled: true, expressions: true, items: false, postfx: false })
   expect(warningsFor('expression smile')).toBe('Run first takes off: smile, wink')
   CPPlaybackCleanup.save({ enabled: false })

@@ -11,7 +11,10 @@ import type { WorkflowScript, WorkflowStep } from '../workflow-records.ts'
 import { clearedFirst } from './cleared-first.ts'
 import type { PendingReload } from './preflight.ts'
 
-/** Returns warnings about what a run would do unexpectedly: reload the model, skip steps, or clear the scene. */
+/**
+ * Returns warnings about what a run would do unexpectedly: reload the model, clear the scene, or skip steps. The last
+ * ones can be cut off, and skipped steps are also marked on the timeline.
+ */
 export function runWarnings(
   host: WorkflowHost,
   script: WorkflowScript,
@@ -22,13 +25,13 @@ export function runWarnings(
   const cleared = steps.length + getAudios(script).length > 0 ? clearedFirst(host, script) : []
   const texts = [
     reloadText(pending, scenesNeedingReload(host.cp, script).length),
+    cleared.length > 0 && i18n.t('workflow.clearedFirst', { names: joinedNames(cleared) }),
     missing.length > 0 &&
       i18n.t('workflow.stepsLost', {
         count: missing.length,
         total: steps.length,
         reason: missingReasons(host, missing),
       }),
-    cleared.length > 0 && i18n.t('workflow.clearedFirst', { names: joinedNames(cleared) }),
   ]
   return texts.filter(text => text !== false)
 }

@@ -1,8 +1,6 @@
-import { apiService } from '../../../../services/api-service.ts'
-import { retryUntilAnswered } from '../../../../services/late-answer.ts'
 import { domainsOf } from '../../../../stage/reload-need.ts'
 import type { Show } from '../../../../stage/show.ts'
-import type { StagePlayRequest } from '../../../../stage/stage.ts'
+import { type StagePlayRequest, stage } from '../../../../stage/stage.ts'
 import type { Panel } from '../../panel.ts'
 import { ClipPlayback } from '../audio/clip-playback.ts'
 import type { ClipSounds } from '../audio/clip-sounds.ts'
@@ -50,9 +48,10 @@ export function workflowPlayRequest({
       // An item that was removed in VTube Studio since the stop has to be loaded again
       const mayLackItems = inEffectUntilMs > 0 && script.steps.some(({ moduleId }) => moduleId === 'items')
       if (mayLackItems) await panel.getTab('items')?.refreshWorkflowItemScenes()
+      // Before the clean-up, after which the stage has forgotten the last preset
+      if (existingItems === 'keep') show.keptItems = await stage.readOwnItems()
       const turnsOffLighting = inEffectUntilMs === 0 && (await clearBefore(script, existingItems))
       runStart = { turnsOffLighting, inEffectUntilMs }
-      if (existingItems === 'keep') show.keptItems = await loadedItems()
       return true
     },
     async stepsFrom(playheadMs) {
@@ -80,12 +79,3 @@ async function clearBefore({ steps }: WorkflowScript, existingItems: ExistingIte
 const itemSettings = { keep: { items: false }, clear: { items: true }, none: {} } as const
 
 const onlyItemsCleared = { enabled: true, expressions: false, items: true, postfx: false, camera: false }
-
-/** Returns the ids of all loaded item instances, also of web pages that only an item scene can load. */
-async function loadedItems(): Promise<readonly string[]> {
-  const answer = await retryUntilAnswered(() => apiService.cpGetItems(false))
-  if (!answer.success) return []
-  const { items, scenesOnStage = [] } = answer
-  const listed = items.flatMap(({ instances }) => instances.map(({ instanceID }) => instanceID))
-  return [...listed, ...scenesOnStage.flatMap(({ instanceIDs }) => instanceIDs)]
-}
