@@ -61,9 +61,26 @@ export class ApiService {
 }
 
 export function failedCall(name: string, error: unknown) {
-  console.warn('[ApiService]', name, 'failed:', error)
+  logFailedCall(name, error)
   const message = errorText(error) || String(error) || 'IPC call failed'
   return { success: false, code: 'IPC_ERROR', message, error: message }
+}
+
+export function logFailedCall(name: string, error: unknown): void {
+  if (Object.hasOwn(logTexts, name)) console.error(logTexts[name], error)
+  else console.warn('[ApiService]', name, 'failed:', error)
+}
+
+/** Log messages of some failed requests. All others are logged by name. */
+const logTexts: Readonly<Record<string, string>> = {
+  detectVts: '检测 VTS 失败:',
+  scanModelCatalog: '扫描模型目录失败:',
+  launchAllModels: '启动所有模型失败:',
+  encryptedRuntimeStatus: '读取加密运行时状态失败:',
+  prepareEncryptedRuntime: '准备加密运行时失败:',
+  ensureVtsReady: '确保VTS就绪失败:',
+  cpGetCurrentModel: '读取当前模型失败:',
+  checkVtsRunning: '检查VTS状态失败:',
 }
 
 installTableApi(ApiService.prototype)

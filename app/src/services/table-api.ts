@@ -2,7 +2,7 @@ import { failure } from '../../../shared/results.ts'
 import type { LauncherEvents } from '../../bridge/events.ts'
 import type { AnyRequest } from '../../bridge/request.ts'
 import { type AnswerTo, type ArgumentsFor, type RequestName, requests } from '../../bridge/table.ts'
-import type { ApiService } from './api-service.ts'
+import { type ApiService, logFailedCall } from './api-service.ts'
 import type { ControlPanelOperations } from './control-panel-api.ts'
 import type { LetterOperations } from './letters-api.ts'
 import type { LivePresetOperations } from './live-presets-api.ts'
@@ -87,7 +87,10 @@ function operationFor(name: Name, row: AnyRequest) {
   const members = 'command' in row ? fallback : {}
   return async function (this: ApiService, ...args: ArgumentsFor<Name>) {
     if (fallback) return Object.assign({}, members, await this._requestOrFailure(name, ...args))
-    const answer = this._request(name, ...args)
-    return name in rejecting ? answer : answer.catch(failure)
+    return this._request(name, ...args).catch(error => {
+      if (!(name in rejecting)) return failure(error)
+      logFailedCall(name, error)
+      throw error
+    })
   }
 }
