@@ -4,7 +4,10 @@ import { strategyFor, targetIdOf } from './strategies.ts'
 
 /** How a step changes the expressions that stay on. Expressions are named by their files. */
 type ExpressionChange =
-  /** Turns all files on, or all off if they are on. Without `canBeOff`, always turns them on. */
+  /**
+   * Turns all files on, or all off if they are on. Without `canBeOff`, always turns them on. With `clears`, first turns
+   * all others off.
+   */
   | { readonly kind: 'switch'; readonly files: readonly string[]; readonly canBeOff: boolean; readonly clears: boolean }
   /** Turns all expressions off. */
   | { readonly kind: 'clear' }
@@ -68,27 +71,28 @@ export class ExpressionTimeline {
     return hotkey ? [hotkey] : []
   }
 
-  /** A folder plays its cameras one after the other, and the expressions of the first one stay on. */
+  /**
+   * A folder plays its cameras one after the other, and the expressions of the first one stay on. A camera that takes no
+   * time turns none on.
+   */
   #cameraChange(step: PlayableStep): ExpressionChange {
     const store = this.#panel.getTab('cameras')?._store
     const id = targetIdOf(step)
     const ids = step.type === 'cameraFolder' ? (store?.getMembers(id) ?? []) : [id]
     const cameras = ids.flatMap(each => store?.getCamera(each) ?? []).filter(({ timeInSeconds }) => timeInSeconds > 0)
-    const staying = new Set([...this.#hotkeys.values()].flatMap(({ staysOn, file }) => (staysOn ? file : [])))
-    const files = cameras.map(({ expressionIds }) => expressionIds.filter(file => staying.has(file)))
-    return { kind: 'camera', files: files.find(({ length }) => length > 0) ?? [] }
+    const canStay = (file: string) => this.#panel.hotkeys.some(hotkey => hotkey.file === file && hotkey.staysOn)
+    const first = cameras.find(({ expressionIds }) => expressionIds.some(canStay))
+    return { kind: 'camera', files: first?.expressionIds.filter(canStay) ?? [] }
   }
 }
 
+/** Of the hotkeys of a folder, those before a "remove all" have no lasting effect. */
 function hotkeyChange(hotkeys: readonly HotkeyRecord[]): ExpressionChange | null {
-  if (hotkeys.length === 1 && hotkeys[0]?.type === 'RemoveAllExpressions') return { kind: 'clear' }
-  const staying = hotkeys.filter(({ staysOn }) => staysOn)
+  const clearIndex = hotkeys.findLastIndex(({ type }) => type === 'RemoveAllExpressions')
+  const clears = clearIndex >= 0
+  const lasting = hotkeys.slice(clearIndex + 1)
   // Animations and other hotkeys have no state
-  if (!hotkeys.some(({ type }) => type === 'ToggleExpression')) return null
-  return {
-    kind: 'switch',
-    files: staying.map(({ file }) => file),
-    canBeOff: staying.length === hotkeys.length,
-    clears: hotkeys.some(({ type }) => type === 'RemoveAllExpressions'),
-  }
+  if (!lasting.some(({ type }) => type === 'ToggleExpression')) return clears ? { kind: 'clear' } : null
+  const files = lasting.flatMap(({ staysOn, file }) => (staysOn ? file : []))
+  return { kind: 'switch', files, canBeOff: files.length === hotkeys.length, clears }
 }

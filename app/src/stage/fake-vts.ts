@@ -22,7 +22,7 @@ const models: Readonly<Record<string, readonly HotkeyRecord[] | undefined>> = {
 
 const lost = { success: false, reason: 'connection', error: 'No answer' } as const
 const requestTimeoutMs = 1500
-const gaspMs = 700
+const gaspMs = 1200
 
 /** Simulates VTube Studio's models and expressions for the page's tests, on their clock. */
 export class FakeVts {
@@ -34,8 +34,7 @@ export class FakeVts {
   hasOpenWindow = false
   /** The next hotkey gets lost: it isn't executed, and there is no answer. */
   losesNextHotkey = false
-  /** Time of `performance.now()` until which nothing is answered or executed. */
-  silentUntil = 0
+  #silentUntil = 0
   /** When the next hotkey can be executed. */
   #freeAt = 0
 
@@ -50,6 +49,11 @@ export class FakeVts {
     this.model = ''
     await delay(500)
     this.model = model
+  }
+
+  /** Answers and executes nothing for some time. */
+  beSilent(milliseconds: number): void {
+    this.#silentUntil = performance.now() + milliseconds
   }
 
   press(id: string): Promise<Result> {
@@ -77,7 +81,7 @@ export class FakeVts {
   /** Answers a request in the next frame. Fails while VTube Studio is closed, and after a timeout. */
   answer<Answer>(work: () => Answer | Promise<Answer>): Promise<Answer | typeof lost> {
     const answering = async () => {
-      await delay(Math.max(16, this.silentUntil - performance.now()))
+      await delay(Math.max(16, this.#silentUntil - performance.now()))
       return this.isClosed ? lost : work()
     }
     return Promise.race([answering(), delay(requestTimeoutMs).then(() => lost)])

@@ -46,7 +46,7 @@ const operations: Readonly<Record<ExecutionAction, Operation>> = {
     holdsStage: true,
     run: ({ panel, step, id, expressions }) =>
       step.moduleId === 'cameras'
-        ? panel.getTab('cameras')?.runFolder(id, { ...quietly, staysOn: expressions.isOn })
+        ? panel.getTab('cameras')?.runFolder(id, { ...quietly, staysOn: expressions.staysOn })
         : expressions.runFolder(step),
   },
   runItemFolder: {
@@ -61,7 +61,7 @@ const operations: Readonly<Record<ExecutionAction, Operation>> = {
   },
   restoreCamera: {
     run: ({ panel, id, expressions }) =>
-      panel.getTab('cameras')?.restoreCamera(id, { ...quietly, staysOn: expressions.isOn }),
+      panel.getTab('cameras')?.restoreCamera(id, { ...quietly, staysOn: expressions.staysOn }),
   },
   switchBackground: {
     holdsStage: true,

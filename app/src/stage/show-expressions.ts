@@ -20,7 +20,7 @@ export class ShowExpressions {
   #readAt = Number.NEGATIVE_INFINITY
   /** Index of the newest step that has begun. */
   #newest = -1
-  /** The last hotkey of each expression. The keys are files. */
+  /** Settles when the last hotkey of an expression has been answered. The keys are files. */
   readonly #presses = new Map<string, Promise<unknown>>()
 
   constructor(panel: Panel, isOver: () => boolean) {
@@ -30,6 +30,7 @@ export class ShowExpressions {
 
   startRound(timeline: readonly PlayableStep[]): void {
     this.#timeline = timeline
+    // Steps before the playhead count as played
     this.#newest = timeline.findLastIndex(({ startMs = 0 }) => startMs < 0)
   }
 
@@ -62,14 +63,13 @@ export class ShowExpressions {
     if (!this.#timeline.includes(step)) return tab.runFolder(id)
     const turnsOn = this.#areOn(hotkeys.flatMap(({ file, staysOn }) => (staysOn ? file : [])))
     await tab.pressFolder(id, turnsOn, hotkey => {
-      if (this.#isOver()) return undefined
       if (hotkey.staysOn) return this.#turn(hotkey)
-      return hotkey.active ? undefined : tab.triggerHotkeyForWorkflow(hotkey.hotkeyID)
+      return hotkey.active || this.#isOver() ? undefined : tab.triggerHotkeyForWorkflow(hotkey.hotkeyID)
     })
   }
 
-  /** Whether a camera leaves an expression on. Those that end by themselves need no hotkey for it. */
-  readonly isOn = (file: string): boolean =>
+  /** Whether an expression stays on after the move of its camera. If it ends by itself, no hotkey has to end it. */
+  readonly staysOn = (file: string): boolean =>
     this.#panel.hotkeys.some(hotkey => hotkey.file === file && !hotkey.staysOn) || this.#areOn([file])
 
   /** Whether the timeline has these expressions on after the newest step. */
