@@ -96,6 +96,38 @@ test('a second show takes the place of the first, also after the page has gone i
   await eventually(() => offerOf('tea_time')).toBe('deactivate')
 })
 
+test('after "Keep and Run", also twice, stopping leaves exactly what was there before', async () => {
+  await user.clickOn(buttonOf('tea_time'))
+  await eventually(onStage).toEqual(['evening room'])
+  const own = async () => {
+    const { items } = await vts.state()
+    return items.filter(({ leaving }) => !leaving).map(({ instanceID, positionX }) => [instanceID, positionX])
+  }
+  // The first preset also shows an umbrella
+  for (const fileName of ['umbrella.png', 'fan.png'])
+    await page(`apiService.cpLoadItem({ fileName: '${fileName}', positionX: 0.7 })`)
+  const before = await own()
+  expect(before).toHaveLength(2)
+  await user.clickOn(buttonOf('beach_afternoon'))
+  await answer('Keep and Run')
+  await eventually(onStage).toEqual(['beach', 'umbrella.png', 'fan.png', 'umbrella.png', 'balloon-float.gif'])
+  await user.clickOn(buttonOf('tea_time'))
+  await answer('Keep and Run')
+  await eventually(async () => (await onStage()).length).toBe(8)
+  await user.clickOn(buttonOf('tea_time'))
+  await eventually(own).toEqual(before)
+})
+
+test('a preset whose items were taken off during its music has nothing left to stop', async () => {
+  await user.clickOn(buttonOf('beach_afternoon'))
+  await answer('Clear and Run')
+  await eventually(onStage).toEqual(['beach', 'umbrella.png', 'balloon-float.gif'])
+  await page('CPPlaybackCleanup.run()')
+  expect(await offerOf('beach_afternoon')).toBe('deactivate')
+  await eventually(() => offerOf('beach_afternoon')).toBe('enable')
+  expect(await onStage()).toEqual(['beach'])
+})
+
 test('while VTube Studio is closed nothing is called played, and the user learns what helps', async () => {
   const toasts = () => page(`[...document.querySelectorAll('.toast')].map(toast => toast.textContent)`)
   await closeToasts()

@@ -98,7 +98,7 @@ export const modelRequests = {
   checkSlowModeStatus: { ...positional<[], SlowModeStatus>(), fallback: { enabled: false, active_models: [] } },
   stopModel: positional<[vtsRoot: string, globalEdition: boolean], RuntimeStopResult>(),
   resetAll: positional<[vtsRoot: string, cleanVtubeHotkeys: boolean, globalEdition: boolean], ResetModels>(),
-  restorePreviousModels: positional<[vtsRoot: string, globalEdition: boolean], RestoredModels>(),
+  restorePreviousModels: positional<[vtsRoot: string, globalEdition: boolean, resetBackup?: string], RestoredModels>(),
   resetModel: positional<[modelName: string, vtsRoot: string, globalEdition: boolean], ResetModels>(),
   checkV1LauncherExists: positional<[vtsRoot: string], V1Launcher>(),
   repairMissingDokan: positional<[], DokanInstallation>(),

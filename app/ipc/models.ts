@@ -90,7 +90,8 @@ export function register(): void {
     stopModel: (vtsRoot, globalEdition) => stopAction('stop', vtsRoot, globalEdition),
     resetAll: (vtsRoot, cleanVtubeHotkeys, globalEdition) =>
       stopAction('reset', vtsRoot, globalEdition, switches({ clean_vtube_hotkeys: cleanVtubeHotkeys })),
-    restorePreviousModels: (vtsRoot, globalEdition) => stopAction('restore-previous', vtsRoot, globalEdition),
+    restorePreviousModels: (vtsRoot, globalEdition, resetBackup) =>
+      stopAction('restore-previous', vtsRoot, globalEdition, resetBackup ? { backup: resetBackup } : {}),
     resetModel: (modelName, vtsRoot, globalEdition) =>
       stopAction('reset-model', vtsRoot, globalEdition, { model: modelName }),
 

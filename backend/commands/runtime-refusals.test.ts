@@ -23,7 +23,7 @@ import { type CommandName, commands } from './index.ts'
 
 const { refused, refusing } = vi.hoisted(() => {
   const refused = new Set<string>()
-  /** Returns these functions of a module, changed so that they refuse what is in `refused`. */
+  /** Makes functions of a module refuse what is in `refused`: a path, or the name of a function and a path. */
   const refusing = <Module extends object>(module: Module, names: readonly (keyof Module)[]) => {
     const changed = names.map(name => {
       const call = module[name] as (...items: unknown[]) => unknown
@@ -31,7 +31,7 @@ const { refused, refusing } = vi.hoisted(() => {
         name,
         (...items: unknown[]) => {
           const file = String(items[0])
-          if (!refused.has(file)) return call(...items)
+          if (!refused.has(file) && !refused.has(`${String(name)} ${file}`)) return call(...items)
           const error = Object.assign(new Error(`EACCES: ${file}`), { code: 'EACCES', syscall: 'open', path: file })
           if ('readFileSync' in module) throw error
           return Promise.reject(error)
@@ -150,12 +150,15 @@ test('a folder inside a model that cannot be read costs only itself, and its ear
   expect([noteOf('Yuzu'), readFileSync(expression, 'utf8')]).toEqual(['mine', 'changed on monday'])
 })
 
-test.each([[], ['--use_slow_mode']])('an update that Windows refuses leaves the model whole: %s', async (...mode) => {
+test.each([
+  ['on the drive', []],
+  ['in slow mode', ['--use_slow_mode']],
+])('an update that Windows refuses leaves the model %s whole', async (_where, mode) => {
   await run('prepare-encrypted-runtime', ...mode)
   const folder = path.join(vts.folders.models, 'Yuzu')
   const files = readdirSync(folder, { recursive: true })
   utimesSync(path.join(vts.folder, 'Yuzu.dat'), new Date(), new Date())
-  refused.add(realpathSync(folder))
+  refused.add(`renameSync ${realpathSync(folder)}`)
   await run('prepare-encrypted-runtime', ...mode)
   expect(takeWarnings().warning_en).toMatch(/^Yuzu cannot be updated now and stays as it was/)
   expect(readdirSync(folder, { recursive: true })).toEqual(files)

@@ -493,14 +493,14 @@ test('a model on stage gets its new version once it has left the stage, however 
   await run('launch-all')
   await run('load-model', '--product', 'Yuzu')
   await vts.configure({ modelSaveDelay: 1000 })
-  const folder = path.join(home, 'second version')
+  const folder = mkdtempSync(path.join(home, 'version-'))
   writeSampleModel(folder, sampleModels.find(({ folderName }) => folderName === 'Yuzu') as SampleModel)
   writeFileSync(path.join(folder, 'version.txt'), 'new')
   await writeEncryptedModel(folder, readProduct(file), file)
 
   await vts.user.pressHotkey('Blush')
   await run('prepare-encrypted-runtime')
-  expect(takeWarnings().warning_en).toMatch(/new version of Yuzu\. Switch to another model/)
+  expect(takeWarnings().warning_en).toMatch(/There is a new version of Yuzu, .*Switch to another/)
   expect(existsSync(note)).toBe(false)
   await vts.user.loadModel('Inky')
   await run('prepare-encrypted-runtime')
@@ -591,6 +591,21 @@ test.each<{ readonly reset: readonly [CommandName, ...string[]]; readonly isUsed
   if (isUsedSince) await useLooks({ Mochi: 'as delivered' })
   expect(await run('restore-previous')).toMatchObject({ mode: 'reset_undone', reset_count: 0 })
   expect(await looks()).toEqual({ Mochi: 'blue', Yuzu: 'red' })
+})
+
+test('a reset can still be undone after models were used in VTube Studio for days without a change', async () => {
+  const use = async (product: string, change = async () => {}) => {
+    await run('launch-all')
+    await run('load-model', '--product', product)
+    await change()
+    await run('stop')
+  }
+  await use('Yuzu', () => vts.user.changeModelSettings({ PhysicsSettings: { Use: true, PhysicsStrength: 77 } }))
+  await run('reset')
+  for (const product of ['Yuzu', 'Mochi', 'Yuzu']) await use(product)
+  expect(await run('restore-previous')).toMatchObject({ mode: 'reset_undone', restored_models: ['Yuzu'] })
+  await run('prepare-encrypted-runtime')
+  expect(readFileSync(path.join(modelFolder('Yuzu'), 'Yuzu.vtube.json'), 'utf8')).toContain('"PhysicsStrength": 77')
 })
 
 test('when another model was changed since a reset, all go back, and forward again', async () => {

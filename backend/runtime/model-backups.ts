@@ -52,9 +52,9 @@ function warnOfRefused(refused: ReadResult<string, unknown>['refused']): void {
   for (const { element: model, error } of refused) {
     const { zh, en, ja } = reasonTextOf(error)
     warnUser({
-      zh: `${model} 保持不变：现在无法读取为它保存的修改。${zh}`,
-      en: `${model} stays as it is, since your saved changes to it cannot be read now. ${en}`,
-      ja: `${model} はそのままです。保存済みの変更を今は読み取れないためです。${ja}`,
+      zh: `${model} 保持不变：现在无法备份为它保存的修改。${zh}`,
+      en: `${model} stays as it is, since your saved changes to it cannot be backed up now. ${en}`,
+      ja: `${model} はそのままです。保存済みの変更を今はバックアップできないためです。${ja}`,
     })
   }
 }
@@ -127,16 +127,24 @@ export async function undoReset(model: string, backup: string): Promise<void> {
  * first, so that what they have deleted becomes the state before.
  */
 export async function undoResetsSince(backup: string, models: readonly string[]): Promise<void> {
-  const resets = await ownResets()
-  for (const reset of resets.slice(resets.indexOf(backup)).reverse()) {
+  for (const reset of (await resetsSince(backup)).toReversed()) {
     const inReset = (await modelsIn(reset)).filter(model => models.includes(model) && !isRestored(model, reset))
     requireAll(await readEach(inReset, model => undoReset(model, reset)))
   }
 }
 
-/** Returns the names of the models that a reset has changed; none when its backup no longer exists. */
-export async function modelsInReset(backup: string): Promise<readonly string[]> {
-  return (await ownResets()).includes(backup) ? modelsIn(backup) : []
+/**
+ * Returns the names of the models that were changed by this reset, or by resets of all models since. None when its
+ * backup no longer exists.
+ */
+export async function modelsResetSince(backup: string): Promise<readonly string[]> {
+  const resets = (await resetsSince(backup)).filter(reset => reset === backup || !reset.startsWith('reset-model'))
+  return (await Promise.all(resets.map(modelsIn))).flat()
+}
+
+async function resetsSince(backup: string): Promise<readonly string[]> {
+  const resets = await ownResets()
+  return resets.includes(backup) ? resets.slice(resets.indexOf(backup)) : []
 }
 
 async function ownResets(): Promise<readonly string[]> {
@@ -172,6 +180,8 @@ export interface Restore {
   readonly kind: 'reset' | 'changes' | 'reversal'
   /** Number of choices that the user has reversed since the last change. */
   readonly skipped: number
+  /** Time in ISO 8601. Later changes to other models are taken back together with a reset. */
+  readonly since: string
 }
 
 export interface LastRestore extends Restore {

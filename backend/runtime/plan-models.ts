@@ -23,7 +23,7 @@ export interface ModelPlan {
 export async function planModels(runtime: RuntimeRecord, files: readonly string[]): Promise<ModelPlan> {
   let onStage: Promise<string | null> | undefined
   const isOnStage = async (model: UnpackedModel) => {
-    onStage ??= modelOnStage(runtime.vtsFolder)
+    onStage ??= modelOnStage(runtime)
     const modelID = await onStage
     return modelID === null || (modelID !== '' && modelID === (await modelIDOf(runtime, model)))
   }
@@ -51,17 +51,16 @@ async function planModel(runtime: RuntimeRecord, file: string, isOnStage: (model
   const name = stemOf(file)
   const stamp = await fileStamp(file).catch(() => null)
   const unpacked = runtime.models.find(model => model.name === name && isUnpacked(pathsOf(runtime, model)))
-  if (unpacked && (await isUsable(pathsOf(runtime, unpacked)))) {
-    const isCurrent = unpacked.stamp === stamp
-    if (isCurrent || (await isOnStage(unpacked))) {
-      if (!isCurrent) warnUser(isShown(name))
-      return { file, unpacked, isKept: true, damageStamp: null, lockedFile: null }
-    }
+  const isWhole = unpacked !== undefined && (await isUsable(pathsOf(runtime, unpacked)))
+  if (isWhole && unpacked.stamp === stamp) {
+    return { file, unpacked, isKept: true, damageStamp: null, lockedFile: null }
   }
   const lockedFile = unpacked ? findLockedFile(pathsOf(runtime, unpacked)) : null
   let damageStamp = stamp === null ? unreadable : runtime.damaged[name] === stamp ? stamp : null
   if (unpacked && stamp !== null) damageStamp ??= findDamage(file, stamp)
-  const isKept = unpacked !== undefined && (lockedFile !== null || damageStamp !== null)
+  const isInUse = isWhole && lockedFile === null && damageStamp === null && (await isOnStage(unpacked))
+  if (isInUse) warnUser(mayBeShown(name))
+  const isKept = unpacked !== undefined && (isInUse || lockedFile !== null || damageStamp !== null)
   return { file, unpacked, isKept, damageStamp, lockedFile }
 }
 
@@ -88,11 +87,11 @@ export async function removeOutdated(runtime: RuntimeRecord, plan: ModelPlan): P
   return { ...plan, kept: [...plan.kept, ...stillThere], missing: plan.missing.filter(isGone) }
 }
 
-function isShown(model: string): Text {
+function mayBeShown(model: string): Text {
   return {
-    zh: `${model} 的新版本已准备好。请先在 VTube Studio 中切换到其他模型，再重新启动它`,
-    en: `There is a new version of ${model}. Switch to another model in VTube Studio, then start ${model} again`,
-    ja: `${model} の新しいバージョンがあります。VTube Studio で別のモデルに切り替えてから、もう一度起動してください`,
+    zh: `${model} 有新版本，但 VTube Studio 可能正在显示该模型。请切换到其他模型或关闭 VTube Studio，再重新启动它`,
+    en: `There is a new version of ${model}, but VTube Studio may be showing the model. Switch to another one or close VTube Studio, then start ${model} again`,
+    ja: `${model} の新しいバージョンがありますが、VTube Studio がこのモデルを表示している可能性があります。別のモデルに切り替えるか VTube Studio を終了してから、もう一度起動してください`,
   }
 }
 

@@ -3,10 +3,12 @@ import { readModel } from '../models/encrypted-models.ts'
 import { configurationExtension, parseConfiguration } from '../models/plain-models.ts'
 import type { SealedEntry } from '../models/sealed-file.ts'
 
-/**
- * VTube Studio saves a model's configuration in every session, and notes the time in `ModelSaveMetadata`. A configuration
- * that differs only in that note is no change of the user.
- */
+/** VTube Studio saves a model's configuration in every session, also without a change of the user. */
+
+/** Member in which VTube Studio notes when it has saved the configuration. */
+const saveNote = ['ModelSaveMetadata']
+/** Members that also differ when the user has only used the model: they tell how it last stood on the stage. */
+const usageNotes = [...saveNote, 'SavedModelPosition', 'SavedActiveExpressions']
 
 export function isConfiguration(file: string): boolean {
   return file.endsWith(configurationExtension)
@@ -20,7 +22,7 @@ export function withoutResaved(changes: readonly SealedEntry[], modelFile: strin
     const delivered = configurations.size > 0 ? readModel(modelFile) : []
     for (const entry of delivered) {
       const change = configurations.get(entry.path)
-      if (change && isSameFile(change, entry)) resaved.push(change)
+      if (change && isSameFile(change, entry, saveNote)) resaved.push(change)
       configurations.delete(entry.path)
       if (configurations.size === 0) break
     }
@@ -30,25 +32,22 @@ export function withoutResaved(changes: readonly SealedEntry[], modelFile: strin
   return changes.filter(change => !resaved.includes(change))
 }
 
-/** True when two sets of changed files differ at most in VTube Studio's notes. */
+/** True when two sets of changed files differ at most in how the model last stood on the stage. */
 export function areSameChanges(one: readonly SealedEntry[], other: readonly SealedEntry[]): boolean {
   const files = new Map(other.map(entry => [entry.path, entry]))
-  return one.length === other.length && one.every(entry => isSameFile(entry, files.get(entry.path)))
+  return one.length === other.length && one.every(entry => isSameFile(entry, files.get(entry.path), usageNotes))
 }
 
 function isSavedConfiguration(entry: SealedEntry): boolean {
   return entry.content !== null && isConfiguration(entry.path)
 }
 
-function isSameFile(one: SealedEntry, other: SealedEntry | undefined): boolean {
+/** Compares two files. Configurations may differ in the members `notes`. */
+function isSameFile(one: SealedEntry, other: SealedEntry | undefined, notes: readonly string[]): boolean {
   if (!one.content || !other?.content) return one.content === other?.content
-  return (
-    one.content.equals(other.content) || (isConfiguration(one.path) && haveSameSettings(one.content, other.content))
-  )
-}
-
-function haveSameSettings(one: Buffer, other: Buffer): boolean {
-  const [settings, otherSettings] = [one, other].map(content => parseConfiguration(String(content)))
-  if (!settings || !otherSettings) return false
-  return isDeepStrictEqual({ ...settings, ModelSaveMetadata: null }, { ...otherSettings, ModelSaveMetadata: null })
+  if (one.content.equals(other.content)) return true
+  const [settings, others] = [one, other].map(({ content }) => parseConfiguration(String(content)))
+  if (!isConfiguration(one.path) || !settings || !others) return false
+  const withoutNotes = Object.fromEntries(notes.map(note => [note, null]))
+  return isDeepStrictEqual({ ...settings, ...withoutNotes }, { ...others, ...withoutNotes })
 }

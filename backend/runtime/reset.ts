@@ -29,16 +29,15 @@ export async function resetOneModel(vtsFolder: string, names: readonly string[])
 }
 
 async function deleteChanges(reason: string, wanted: readonly string[]): Promise<BackupPath> {
-  const { folder, models } = await backUpChanges(
-    reason,
-    wanted.filter(model => !isAsDelivered(model)),
-  )
+  // A model that a restore has given its delivered state keeps the user's changes as the state before
+  const changed = wanted.filter(model => !isAsDelivered(model))
+  const { folder, models } = await backUpChanges(reason, changed)
   await dropPendingHotkeys(models)
   requireAll(await readEach(models, forgetChanges))
   return pathOf(folder)
 }
 
-export interface BackupPath {
+interface BackupPath {
   readonly recovery_backup?: string
 }
 

@@ -62,12 +62,16 @@ test.each<[steps: string, ...looksAfterRestores: readonly string[]]>([
 test('a reset can be undone by its backup, whatever was changed since, and later resets are not lost', async () => {
   await take('change Mochi Yuzu')
   const { recovery_backup: backup } = await resetAllModels()
-  for (const step of ['change Mochi', 'change Mochi', 'reset', 'change Inky']) await take(step)
+  for (const step of ['change Mochi', 'change Mochi Inky', 'reset', 'look']) await take(step)
   expect(await restorePreviousModels(vtsFolder, String(backup))).toMatchObject({
     mode: 'reset_undone',
-    restored_models: ['Mochi', 'Yuzu'],
+    restored_models: expect.arrayContaining(names),
   })
-  expect(looksNow()).toBe('1 1 4')
+  expect(looksNow()).toBe('1 1 3')
+  for (const looks of ['- - -', '3 - 3', '3 1 3']) {
+    await take('restore')
+    expect(looksNow()).toBe(looks)
+  }
   rmSync(String(backup), { recursive: true })
   expect(await restorePreviousModels(vtsFolder, String(backup))).toMatchObject({ success: true })
 })
@@ -108,8 +112,9 @@ async function take(step: string): Promise<AnyAnswer> {
   sessions += 1
   for (const name of names) {
     const look = models.includes(name) ? String(sessions) : lookOf(name)
-    // VTube Studio saves a model's configuration in every session, and notes when
-    const content = Buffer.from(JSON.stringify({ look, ModelSaveMetadata: { session: sessions } }))
+    // VTube Studio saves a model's configuration in every session, and notes when, and where the model stood
+    const notes = { ModelSaveMetadata: { session: sessions }, SavedModelPosition: { x: sessions } }
+    const content = Buffer.from(JSON.stringify({ look, ...notes }))
     const files = look === '-' ? [] : [{ path: 'model.vtube.json', content }]
     await saveChanges(name, `session ${sessions}`, { files, expressions: [] })
   }

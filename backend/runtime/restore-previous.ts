@@ -7,7 +7,7 @@ import {
   findLastRestore,
   findUndoableResets,
   type LastRestore,
-  modelsInReset,
+  modelsResetSince,
   putBack,
   putBackAll,
   type Reset,
@@ -21,8 +21,8 @@ import { dropPendingHotkeys, pathOf } from './reset.ts'
 
 /**
  * "Restore Previous" takes back what happened last: a reset with all changes since, or else the last session that has
- * changed models. Pressed again, it reverses that, and pressed once more, it takes back an older session instead. After
- * a reset alone was undone, it goes on with what happened before: "Reset" can repeat the reset at any time.
+ * changed models. Pressed again, it reverses that; pressed once more, it takes back an older session instead. An undone
+ * reset is only reversed when nothing older is left, since "Reset" repeats it at any time.
  *
  * Call this only after the runtime was stopped, when all changes are saved. `resetBackup` is the path of a reset's
  * backup, which is then restored whatever was changed since; or empty.
@@ -30,10 +30,10 @@ import { dropPendingHotkeys, pathOf } from './reset.ts'
 export async function restorePreviousModels(vtsFolder: string, resetBackup = ''): Promise<AnyAnswer> {
   const models = (await findModelFiles(vtsFolder)).map(file => savedStateOf(stemOf(file)))
   const wantedReset = path.basename(resetBackup)
-  const inWantedReset = await modelsInReset(wantedReset)
-  const wanted = namesOf(models).filter(name => inWantedReset.includes(name))
+  const resetSince = await modelsResetSince(wantedReset)
+  const wanted = namesOf(models).filter(name => resetSince.includes(name))
   if (wanted.length > 0) {
-    return changeModels({ models: wanted, kind: 'reset', skipped: 0 }, async names => {
+    return changeModels({ models: wanted, kind: 'reset', skipped: 0, since: '' }, async names => {
       await undoResetsSince(wantedReset, names)
       return []
     })
@@ -59,24 +59,28 @@ function chooseRestore(
   last: LastRestore | null,
 ): Restore {
   const lastReset = latest(models.map(({ name }) => resets.get(name)?.at ?? ''))
-  const isUnchanged = last !== null && last.at > latest([lastReset, ...models.map(({ savedAt }) => savedAt)])
-  const before = isUnchanged ? last.kind : null
-  if (last && before === 'changes') return { models: last.models, kind: 'reversal', skipped: last.skipped + 1 }
+  const lastChange = latest([lastReset, ...models.map(({ savedAt }) => savedAt)])
+  /** Null when something was changed since the last restore. */
+  const before = last && last.at > lastChange ? last : null
+  if (before?.kind === 'changes') return { ...before, kind: 'reversal', skipped: before.skipped + 1 }
 
+  // After a reversal, the same choices are left as before the restore that it has reversed
+  const isReversed = before?.kind === 'reversal'
+  const since = isReversed ? before.since : latest([lastReset, last?.at ?? ''])
+  const skipped = isReversed ? before.skipped : 0
   const inReset = models.filter(({ name }) => resets.get(name)?.at === lastReset)
   const others = models.filter(model => model.hasChanges && !inReset.includes(model))
-  const since = before === 'reversal' ? lastReset : latest([lastReset, last?.at ?? ''])
   const changedSince = others.filter(({ savedAt }) => savedAt >= since)
-  if (inReset.length > 0 && changedSince.length === 0) return { models: namesOf(inReset), kind: 'reset', skipped: 0 }
+  if (inReset.length > 0 && changedSince.length === 0)
+    return { models: namesOf(inReset), kind: 'reset', skipped, since }
 
   const sessions = sessionsOf(others).filter(
-    (session, index) => session.some(({ hasOlderState }) => hasOlderState) || (index === 0 && before !== 'reset'),
+    (session, index) => session.some(({ hasOlderState }) => hasOlderState) || (index === 0 && before?.kind !== 'reset'),
   )
   const choices = inReset.length > 0 ? [[...inReset, ...changedSince], ...sessions] : sessions
-  const skipped = last && before === 'reversal' ? last.skipped : 0
   const choice = choices[skipped % choices.length]
-  if (choice) return { models: namesOf(choice), kind: 'changes', skipped }
-  return { models: last?.models ?? [], kind: 'reversal', skipped: 0 }
+  if (choice) return { models: namesOf(choice), kind: 'changes', skipped, since }
+  return { models: before?.models ?? [], kind: 'reversal', skipped, since }
 }
 
 /** Groups models by the session that has changed them last, the newest session first. */

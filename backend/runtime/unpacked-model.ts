@@ -2,6 +2,7 @@ import {
   chmodSync,
   closeSync,
   mkdirSync,
+  mkdtempSync,
   openSync,
   readdirSync,
   readFileSync,
@@ -10,7 +11,7 @@ import {
   writeFileSync,
 } from 'node:fs'
 import path from 'node:path'
-import { isMissing, isThereSync, untilAllowedSync } from '../../platform/file-lookup.ts'
+import { isMissing, isThereSync, namesInSync, untilAllowedSync } from '../../platform/file-lookup.ts'
 import { delay } from '../../shared/async/time-limit.ts'
 import { isRecord, valuesIn } from '../../shared/records.ts'
 import { parseForeignJson, readJsonFile } from '../json-file.ts'
@@ -151,15 +152,26 @@ export function findLockedFile({ folder }: ModelPaths): string | null {
 }
 
 /**
- * Deletes an unpacked model. Renames its folder first: while a program uses one of its files, Windows refuses that, and
- * the model stays as it is.
+ * Deletes an unpacked model. Moves its folder aside first: while a program uses one of its files, Windows refuses that,
+ * and the model stays as it is.
  */
 export function removeModel({ folder, snapshot }: ModelPaths): void {
-  const aside = `${folder}.removed`
-  rmSync(aside, { recursive: true, force: true, maxRetries: 3 })
-  if (isThereSync(folder)) untilAllowedSync(() => renameSync(folder, aside))
+  const parent = path.dirname(folder)
+  const prefix = `${path.basename(folder)}.removed-`
+  if (isThereSync(folder)) {
+    // VTube Studio finds no model in a folder below
+    const aside = mkdtempSync(path.join(parent, prefix))
+    try {
+      untilAllowedSync(() => renameSync(folder, path.join(aside, 'model')))
+    } catch (error) {
+      removeFolder(aside)
+      throw error
+    }
+  }
   rmSync(snapshot, { force: true })
-  removeFolder(aside)
+  // Includes what could not be deleted before
+  for (const name of namesInSync(parent).filter(other => other.startsWith(prefix)))
+    removeFolder(path.join(parent, name))
 }
 
 function isLocked(file: string): boolean {

@@ -126,18 +126,21 @@ async function waitUntilAllSaved(runtime: RuntimeRecord, leftAt: number): Promis
 }
 
 /**
- * Returns the id of the model that VTube Studio shows; empty without one. Null when VTube Studio runs but doesn't tell.
+ * Returns the id of the model that VTube Studio shows; empty without one. The model before it is saved then. Null when
+ * VTube Studio runs but doesn't tell.
  */
-export async function modelOnStage(vtsFolder: string): Promise<string | null> {
-  const installation = installationAt(vtsFolder)
+export async function modelOnStage(runtime: RuntimeRecord): Promise<string | null> {
+  const installation = installationAt(runtime.vtsFolder)
   if ((await runningProgram(installation)) === null) return ''
   try {
     return await withOneShotSession(
       installation,
       () => {},
       async session => {
-        await session.connected(5000)
-        return (await session.request('CurrentModelRequest')).modelID
+        if (!(await session.connected(5000))) return null
+        const { modelID, timeSinceModelLoaded } = await session.request('CurrentModelRequest')
+        await waitUntilAllSaved(runtime, Date.now() - timeSinceModelLoaded)
+        return modelID
       },
     )
   } catch {

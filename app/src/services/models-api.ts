@@ -87,8 +87,9 @@ const operations = {
     return this._requestOrFailure('resetAll', vtsPath, cleanVtubeHotkeys, features.isGlobal())
   },
 
-  restorePreviousModels(this: ApiService, vtsPath: string) {
-    return this._requestOrFailure('restorePreviousModels', vtsPath, features.isGlobal())
+  /** `resetBackup`: backup of a reset that must be undone, whatever was changed since; or empty. */
+  restorePreviousModels(this: ApiService, vtsPath: string, resetBackup: string) {
+    return this._requestOrFailure('restorePreviousModels', vtsPath, features.isGlobal(), resetBackup)
   },
 }
 

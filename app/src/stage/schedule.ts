@@ -11,10 +11,11 @@ const lookAheadMs = 200
 
 /** Starts each step at its time, even if earlier steps are still running. */
 export async function runTimeline(show: Show, steps: readonly PlayableStep[]): Promise<void> {
+  // Sorting a long workflow takes milliseconds, and the music has started already
+  let begin = performance.now()
   const running = new RunningSteps()
   const timeline = inTimeOrder(show.panel, steps)
   show.expressions.startRound(timeline)
-  let begin = performance.now()
   for (const step of timeline) {
     if (step.isPast) continue
     const { startMs = 0 } = step

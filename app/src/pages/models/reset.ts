@@ -13,7 +13,7 @@ import type { LaunchPage } from './launch-page.ts'
 import { getModelDisplayName, getModelsFeatureFlags } from './models-renderers.ts'
 import type { Task } from './progress-box.ts'
 import { modelsResultReason } from './result-reason.ts'
-import { forgetResetForV1 } from './v1-return.ts'
+import { forgetResetForV1, resetForV1 } from './v1-return.ts'
 
 /** Resets one model after a question, so that the next launch reads its model file again. */
 export async function modelsResetModelCache(page: LaunchPage, model: string): Promise<void> {
@@ -96,7 +96,7 @@ export async function modelsRestorePrevious(page: LaunchPage, { skipConfirmation
     text: i18n.t('models.reset.restoring'),
     percent: 40,
     done: 'models.reset.restoreComplete',
-    run: folder => apiService.restorePreviousModels(folder),
+    run: folder => apiService.restorePreviousModels(folder, resetForV1()),
     describe: result => restoredIn(result, page.models),
     failed: 'models.reset.restoreFailed',
     showFailure: showError,
@@ -159,6 +159,7 @@ function restoredIn(result: AnyAnswer, models: LaunchPage['models']): readonly s
   if (mode === 'reset_undone') {
     return [i18n.t('models.reset.undone', { models: displayNames(restored_models, models).join(', ') })]
   }
+  if (mode === 'restore_undone') return [i18n.t('models.reset.restoreUndone')]
   const counts = { restored: Number(restored_count ?? 0), reset: Number(reset_count ?? 0) }
   if (mode === 'full_reset_fallback' && reset_count === 0) return [i18n.t('models.reset.nothingChanged')]
   const text = exchangeTexts[textOf(mode)] ?? 'models.reset.restored'

@@ -12,9 +12,9 @@ vi.mock('../../components/choice-dialog.ts', () => ({
 /** Loads the module again, like a restart of the launcher: only stored values stay. */
 async function start() {
   vi.resetModules()
-  const { forgetResetForV1, noteResetForV1, offerToRestoreAfterV1 } = await import('./v1-return.ts')
+  const { forgetResetForV1, noteResetForV1, offerToRestoreAfterV1, resetForV1 } = await import('./v1-return.ts')
   const restorePreviousModels = async () => {
-    bridge.journal.push('restored')
+    bridge.journal.push(`restored ${resetForV1()}`)
     forgetResetForV1()
   }
   return { noteResetForV1, offer: () => offerToRestoreAfterV1({ restorePreviousModels }) }
@@ -23,7 +23,7 @@ async function start() {
 beforeEach(() => bridge.reset())
 
 test.each([
-  ['restore', ['asked', 'restored']],
+  ['restore', ['asked', 'restored first switch']],
   ['keep', ['asked']],
   // The user presses Escape, which answers nothing
   [undefined, ['asked', 'asked']],
@@ -31,7 +31,8 @@ test.each([
   user.answer = answer
   const first = await start()
   await first.offer()
-  first.noteResetForV1()
+  first.noteResetForV1('first switch')
+  first.noteResetForV1('second switch')
   await first.offer()
   expect(bridge.journal).toEqual([])
   for (let again = 0; again < 2; again += 1) {

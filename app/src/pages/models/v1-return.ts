@@ -1,21 +1,33 @@
+import { textOf } from '../../../../shared/records.ts'
 import { showChoices } from '../../components/choice-dialog.ts'
 import { i18n } from '../../services/i18n.ts'
 import { readStored, removeStored, writeStored } from '../../services/stored-json.ts'
 
-/** Set while changes to models are missing because the user has switched to the V1 launcher. */
+/**
+ * Path of the backup with changes to models that are missing because the user has switched to the V1 launcher. Earlier
+ * versions stored 1.
+ */
 const storageKey = 'models_reset_for_v1'
 
 /** True when the user need not be asked before the next start of the launcher. */
 let isSettled = false
 
-/** Call this when the models were reset for the V1 launcher, and had changes that can be restored. */
-export function noteResetForV1(): void {
-  writeStored(storageKey, 1)
+/**
+ * Call this when the models were reset for the V1 launcher, and had changes that can be restored. The backup of an
+ * earlier switch stays: restoring it restores the later one, too.
+ */
+export function noteResetForV1(backup: string): void {
+  if (resetForV1() === '') writeStored(storageKey, backup)
   isSettled = true
 }
 
 export function canRestoreAfterV1(): boolean {
   return readStored(storageKey) !== null
+}
+
+/** Returns the path of the backup to restore; empty when there is none. */
+export function resetForV1(): string {
+  return textOf(readStored(storageKey))
 }
 
 /** Call this when the user has restored the models, or wants to keep them as they are. */

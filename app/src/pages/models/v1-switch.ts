@@ -58,7 +58,7 @@ async function confirmSwitch(text: DokanText): Promise<boolean> {
 async function resetModels(folder: string, isGlobal: boolean, text: DokanText): Promise<boolean> {
   showLoading(text.v1Resetting)
   const result = await apiService.resetAll(folder, false)
-  if (result.success && result.recovery_backup) noteResetForV1()
+  if (result.success && result.recovery_backup) noteResetForV1(result.recovery_backup)
   if (result.success) return true
   hideLoading()
   const reason = textInLanguage(result, 'error', modelsFailureLanguage(isGlobal)) || result.message || ''

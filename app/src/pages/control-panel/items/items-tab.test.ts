@@ -156,6 +156,14 @@ test('a click on an item with several instances removes one of them', async () =
   expect(onStage()).toEqual(['b'])
 })
 
+test('an item of a workflow replaces others of its file, but none that must stay', async () => {
+  await open(itemOf('fan.png', ['own', 'old']))
+  bridge.answers.cpLoadItem = { success: true, instanceID: 'new', unloadedCount: 1 }
+  await tab.loadItemForWorkflow('fan.png', { keptItems: ['own'] })
+  expect(bridge.calls.at(-1)).toMatchObject(['cpLoadItem', { fileName: 'fan.png', keptInstanceIDs: ['own'] }])
+  expect(tab._items.flatMap(({ instances }) => instances.map(({ instanceID }) => instanceID))).toEqual(['own', 'new'])
+})
+
 test('after "remove all" nothing is left, neither what has just come, by whomever, nor what still fades out', async () => {
   await open(itemOf('fan.png'), itemOf('mug.png', ['m']))
   Object.assign(bridge.answers, {

@@ -202,7 +202,7 @@ test.each([
   'ending a preset leaves the items that the user wanted to keep, but not those of the preset before%s',
   async (...given) => {
     const [, vts_started_at, kept] = given
-    CPPlaybackCleanup.save({ enabled: true, items: true, postfx: true })
+    CPPlaybackCleanup.save({ enabled: true, items: true, postfx: false })
     vi.spyOn(CPPlaybackCleanup, 'chooseExistingItems').mockResolvedValue('keep')
     const { workflow } = showOf('guitar.png')
     const scene = { id: 'gate', moduleId: 'items', type: 'itemScene', targetId: 'gate', startMs: 0, durationMs: 50 }
@@ -224,13 +224,14 @@ test.each([
     void page.enableLivePreset(beach)
     await pass(1000)
     expect(marks()).toEqual(['', 'running'])
-    await page.endLivePreset(beach)
+    void page.endLivePreset(beach)
+    await pass(1000)
     expect(clearings()).toEqual([kept])
   },
 )
 
 test.each<readonly [what: string, change: () => unknown]>([
-  ['its user has reset the scene', () => CPPlaybackCleanup.run({ settings: { items: true } })],
+  ['its user has reset the scene', () => CPPlaybackCleanup.run()],
   ['VTube Studio was seen closed', () => stage.loseScene()],
   ['VTube Studio has restarted', () => answer('checkVtsRunning', { vts_running: true, vts_started_at: Date.now() })],
 ])(
@@ -245,7 +246,7 @@ test.each<readonly [what: string, change: () => unknown]>([
       clearWorkflowCache()
       void page.enableLivePreset(concert)
       await pass(3500)
-      await change()
+      void change()
       await pass(6000)
       expect(marks()).toEqual([mark, ''])
     }
@@ -257,9 +258,10 @@ test('ending a preset whose scene was reset leaves the items that came since', a
   void page.enableLivePreset(concert)
   await pass(2000)
   await CPPlaybackCleanup.run()
+  const before = clearings()
   await pass(1000)
   await page.endLivePreset(concert)
-  expect([clearings().length, ...marks()]).toEqual([1, '', ''])
+  expect([clearings(), ...marks()]).toEqual([before, '', ''])
 })
 
 test('stopping ends a preset’s show at once, also while it is being prepared', async () => {
