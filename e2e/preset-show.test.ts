@@ -77,28 +77,7 @@ test('one click brings background, items and music; another click clears the sta
   expect(await page(`heard.every(({ paused }) => paused)`)).toBe(true)
 })
 
-test('a second show takes the place of the first, also after the page has gone in the middle of one', async () => {
-  await user.clickOn(buttonOf('winter_lights'))
-  await eventually(onStage).toContain('wand.png')
-  await user.clickOn(buttonOf('tea_time'))
-  await answer('Clear and Run')
-  await eventually(() => offerOf('winter_lights')).toBe('enable')
-  await eventually(async () => (await onStage()).length).toBeGreaterThan(1)
-  await reloadPage(launcher)
-  await openPresets()
-  await eventually(() => offerOf('tea_time')).toBe('deactivate')
-  await user.clickOn(buttonOf('tea_time'))
-  await eventually(async () => (await onStage()).length).toBe(1)
-  await eventually(() => offerOf('tea_time')).toBe('enable')
-  await user.clickOn(buttonOf('tea_time'))
-  const parts = ['mug', 'bread', 'plant'].map(name => expect.stringContaining(`${name}.png`))
-  await eventually(onStage).toEqual(['evening room', ...parts])
-  await eventually(() => offerOf('tea_time')).toBe('deactivate')
-})
-
 test('after "Keep and Run", also twice, stopping leaves exactly what was there before', async () => {
-  await user.clickOn(buttonOf('tea_time'))
-  await eventually(onStage).toEqual(['evening room'])
   const own = async () => {
     const { items } = await vts.state()
     return items.filter(({ leaving }) => !leaving).map(({ instanceID, positionX }) => [instanceID, positionX])
@@ -126,6 +105,25 @@ test('a preset whose items were taken off during its music has nothing left to s
   expect(await offerOf('beach_afternoon')).toBe('deactivate')
   await eventually(() => offerOf('beach_afternoon')).toBe('enable')
   expect(await onStage()).toEqual(['beach'])
+})
+
+test('a second show takes the place of the first, also after the page has gone in the middle of one', async () => {
+  await user.clickOn(buttonOf('winter_lights'))
+  await eventually(onStage).toContain('wand.png')
+  await user.clickOn(buttonOf('tea_time'))
+  await answer('Clear and Run')
+  await eventually(() => offerOf('winter_lights')).toBe('enable')
+  await eventually(async () => (await onStage()).length).toBeGreaterThan(1)
+  await reloadPage(launcher)
+  await openPresets()
+  await eventually(() => offerOf('tea_time')).toBe('deactivate')
+  await user.clickOn(buttonOf('tea_time'))
+  await eventually(async () => (await onStage()).length).toBe(1)
+  await eventually(() => offerOf('tea_time')).toBe('enable')
+  await user.clickOn(buttonOf('tea_time'))
+  const parts = ['mug', 'bread', 'plant'].map(name => expect.stringContaining(`${name}.png`))
+  await eventually(onStage).toEqual(['evening room', ...parts])
+  await eventually(() => offerOf('tea_time')).toBe('deactivate')
 })
 
 test('while VTube Studio is closed nothing is called played, and the user learns what helps', async () => {

@@ -162,6 +162,10 @@ test('a workflow is built from nothing with the keyboard, and played', async () 
   await page(`document.querySelector('#cp-wf-edit-start').value = '2'`)
   await press('Enter')
   expect(await clips()).toEqual(['Tears 2000+300 1', 'Tears 400+300 1'])
+  // Each step says what it does to its expression, in both views
+  const changes = (step: string) =>
+    page(`[...document.querySelectorAll('${step} .cp-wf-clip-module')].map(each => each.textContent)`)
+  await eventually(() => changes('.cp-wf-timeline-clip')).toEqual(['off', 'on'])
   vts.clearLists()
   await press(' ')
   await eventually(() => vts.requests('HotkeyTriggerRequest').length).toBe(2)
@@ -169,6 +173,7 @@ test('a workflow is built from nothing with the keyboard, and played', async () 
 
   await focus('[data-view-mode=vertical]')
   await press('Enter')
+  await eventually(() => changes('.cp-wf-row-title')).toEqual(['off', 'on'])
   await focus('#cp-wf-step-list')
   await press('ArrowDown')
   await press('ArrowDown')

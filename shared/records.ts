@@ -15,6 +15,11 @@ export function recordOf(value: unknown): UnknownRecord {
   return isRecord(value) ? value : {}
 }
 
+/** Returns the members without the empty texts and lists. */
+export function filledMembers<Members extends Readonly<Record<string, string | readonly unknown[]>>>(members: Members) {
+  return Object.fromEntries(Object.entries(members).filter(([, value]) => value.length > 0)) as Partial<Members>
+}
+
 /** Returns the records in a list. Empty when the value isn't a list. */
 export function recordsIn(value: unknown): UnknownRecord[] {
   return Array.isArray(value) ? value.filter(isRecord) : []

@@ -1,4 +1,4 @@
-import { textOf, type UnknownRecord } from './records.ts'
+import { filledMembers, textOf, type UnknownRecord } from './records.ts'
 
 /** A message in all languages of the interface. */
 export interface Text<Content = string> {
@@ -23,6 +23,12 @@ export function chineseAndEnglish({ zh, en }: Pick<Text, 'zh' | 'en'>): string {
 export function textMembers<Name extends string>(name: Name, { zh, en, ja }: Text) {
   const members = { [name]: zh, [`${name}_en`]: en, [`${name}_ja`]: ja }
   return members as Readonly<Record<Name | `${Name}_en` | `${Name}_ja`, string>>
+}
+
+/** Returns the members in which a failed answer has its reason, so that another answer can pass them on. */
+export function errorMembersOf(answer: object) {
+  const { error, error_en, error_ja }: UnknownRecord = { ...answer }
+  return filledMembers({ error: textOf(error), error_en: textOf(error_en), error_ja: textOf(error_ja) })
 }
 
 /** Returns the reason of a failed answer in each language. */

@@ -1,4 +1,4 @@
-import { isRecord, recordOf, textOf, type UnknownRecord, valuesIn } from './records.ts'
+import { filledMembers, isRecord, recordOf, textOf, type UnknownRecord, valuesIn } from './records.ts'
 
 /** A page that an item scene shows, such as an alert box. */
 export interface WebPage {
@@ -21,11 +21,7 @@ export function changedPages(found: readonly WebPage[]): ChangedPages {
   const namesOf = (areLocal: boolean) => {
     return [...new Set(found.filter(({ isLocal }) => isLocal === areLocal).map(({ name }) => name))]
   }
-  const [webPages, pagesWithoutParameters] = [namesOf(false), namesOf(true)]
-  return {
-    ...(webPages.length > 0 && { webPages }),
-    ...(pagesWithoutParameters.length > 0 && { pagesWithoutParameters }),
-  }
+  return filledMembers({ webPages: namesOf(false), pagesWithoutParameters: namesOf(true) })
 }
 
 /**

@@ -1,4 +1,5 @@
 import path from 'node:path'
+import type { CommandName } from '../../backend/commands/index.ts'
 import { existsIfReadable, lstatIfReadable } from '../../platform/file-lookup.ts'
 import { SingleFlight } from '../../shared/async/single-flight.ts'
 import { textOf, type UnknownRecord } from '../../shared/records.ts'
@@ -41,14 +42,10 @@ export function register(): void {
     scanModelCatalog,
     checkVtsRunning: vtsRoot => orFailure(checkVtsRunning(vtsRoot)),
     checkSlowModeStatus: () => orFailure(callPython('check-slow-mode'), { enabled: false, active_models: [] }),
-    encryptedRuntimeStatus(vtsRoot) {
-      changeVtsFolder(vtsRoot)
-      return orFailure(callPython('encrypted-runtime-status', withVtsArg()))
-    },
+    encryptedRuntimeStatus: vtsRoot => orFailure(callInFolder(vtsRoot, 'encrypted-runtime-status')),
     repairCorruptedModel(datPath, vtsRoot, globalEdition) {
-      changeVtsFolder(vtsRoot)
-      const args = { ...withVtsArg(), dat: String(datPath ?? ''), ...switches({ global_edition: globalEdition }) }
-      return orFailure(callPython('repair-model', args), { code: 'REPAIR_BACKEND_FAILED' })
+      const args = { dat: String(datPath ?? ''), ...switches({ global_edition: globalEdition }) }
+      return orFailure(callInFolder(vtsRoot, 'repair-model', args), { code: 'REPAIR_BACKEND_FAILED' })
     },
 
     ensureVtsReady: (vtsRoot, useSteam, globalEdition, keepsOpen) =>
@@ -117,13 +114,17 @@ async function detectVts(): Promise<AnyAnswer> {
  * Lists the models. Throws with a reason in the user's language, since an empty list would mean that there are none.
  */
 async function scanModelCatalog(vtsRoot: string, globalEdition: boolean): Promise<readonly ModelCatalogEntry[]> {
-  changeVtsFolder(vtsRoot)
-  const args = { ...withVtsArg(), ...switches({ global_edition: globalEdition }) }
-  const result = await orFailure(callPython('scan-catalog', args))
+  const result = await orFailure(callInFolder(vtsRoot, 'scan-catalog', switches({ global_edition: globalEdition })))
   const list = Array.isArray(result) ? result : result.data
   if (result.success !== false) return Array.isArray(list) ? withImageAddresses(list) : []
   log().error('[scan-catalog]', result.error)
   throw new Error(reasonIn(result)[pageLanguage(globalEdition)])
+}
+
+/** Runs a command in the folder that the request names. Later commands get this folder, too. */
+function callInFolder(vtsRoot: string, command: CommandName, args?: BackendArguments): Promise<AnyAnswer> {
+  changeVtsFolder(vtsRoot)
+  return callPython(command, { ...withVtsArg(), ...args })
 }
 
 /** Runs an action that can create or change the runtime. */

@@ -3,8 +3,9 @@ import type { Failure } from '../../backend/failures.ts'
 import type { LiveActions } from '../../backend/vts/actions/index.ts'
 import { SingleFlightByKey } from '../../shared/async/single-flight.ts'
 import { delay } from '../../shared/async/time-limit.ts'
-import { isRecord, textOf, type UnknownRecord } from '../../shared/records.ts'
+import { isRecord, recordOf, textOf, type UnknownRecord } from '../../shared/records.ts'
 import { type Answer, isConnectionLost } from '../../shared/results.ts'
+import { errorMembersOf } from '../../shared/text.ts'
 import type { AnyCommandRequest } from '../bridge/command-request.ts'
 import type { AnyLiveRequest } from '../bridge/panel/request.ts'
 import type { Family, Handlers } from '../bridge/request.ts'
@@ -77,15 +78,9 @@ function isSuccess<Members>(answer: unknown): answer is Members & { readonly suc
 }
 
 function liveFailure(answer: unknown, fallbackError: string): Failure {
-  const { error, error_en, error_ja, reason } = isRecord(answer) ? answer : {}
-  return {
-    success: false,
-    error: textOf(error) || fallbackError,
-    ...(textOf(error_en) ? { error_en: textOf(error_en) } : {}),
-    ...(textOf(error_ja) ? { error_ja: textOf(error_ja) } : {}),
-    ...(textOf(reason) ? { reason: textOf(reason) } : {}),
-    data: answer,
-  }
+  const given = recordOf(answer)
+  const reason = textOf(given.reason)
+  return { success: false, error: fallbackError, ...errorMembersOf(given), ...(reason && { reason }), data: answer }
 }
 
 interface Retry {

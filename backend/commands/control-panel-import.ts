@@ -4,6 +4,7 @@ import { isInside } from '../../platform/files.ts'
 import { backendStateFolder } from '../../platform/folders.ts'
 import { flag, listOf, text } from '../../shared/outside-records.ts'
 import type { Answer } from '../../shared/results.ts'
+import { errorMembersOf } from '../../shared/text.ts'
 import { tooLarge } from '../archives/read-archive.ts'
 import {
   type Imported,
@@ -17,7 +18,7 @@ import { installAudio } from '../assets/install-audio.ts'
 import { unlessInstalled } from '../assets/install-cache.ts'
 import { addModel, renewModel } from '../assets/install-model.ts'
 import { stageFile, stageItems, stageModels, withStaging } from '../assets/staging.ts'
-import { ActionFailure, anyFailureOf, type Failure, failed, type Text } from '../failures.ts'
+import { ActionFailure, anyFailureOf, failed, type Text } from '../failures.ts'
 import { sha256Of } from '../large-files.ts'
 import { storeFolder } from '../packages/location.ts'
 import { requireIntactPayload } from '../packages/require-intact-payload.ts'
@@ -167,7 +168,7 @@ function summary(outcomes: readonly ImportOutcome[]): Answer<ImportedAssets> {
       { zh: '没有可导入的文件', en: 'There is nothing to import', ja: 'インポートするものがありません' },
       counts,
     )
-  if (failures.length === 0) return { success: true, partialSuccess: false, ...counts }
-  const { error, error_en, error_ja } = failures[0] as Failure
-  return { success: false, partialSuccess: importedCount > 0, error, error_en, error_ja, ...counts }
+  const [failure] = failures
+  if (!failure) return { success: true, partialSuccess: false, ...counts }
+  return { success: false, partialSuccess: importedCount > 0, ...errorMembersOf(failure), ...counts }
 }

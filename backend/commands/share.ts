@@ -1,4 +1,5 @@
 import * as v from 'valibot'
+import { errorMembersOf } from '../../shared/text.ts'
 import { type InstalledAsset, type InstalledAssets, installAssets, installRequest } from '../packages/install-assets.ts'
 import { type ExportedBundle, exportBundle, exportRequest } from '../share/export-bundle.ts'
 import { type ImportedBundle, importBundle, importRequest } from '../share/import-bundle.ts'
@@ -27,6 +28,5 @@ export const installBundleAssets = folderCommand<InstalledAssets>(async (install
   const installed = await installAssets(assets, installation, args.driveLetter)
   const failure = installed.results.find(({ success }) => !success)
   if (!failure) return { success: true, ...installed }
-  const { error, error_en, error_ja } = failure
-  return { success: false, ...installed, error, error_en, error_ja }
+  return { success: false, ...installed, ...errorMembersOf(failure) }
 })

@@ -7,7 +7,7 @@ import { throwExplained } from '../failures.ts'
 import { tryLock } from '../runtime/runtime-lock.ts'
 import { secureAddress } from '../services/addresses.ts'
 import { ServiceFailure } from '../services/failures.ts'
-import { type DownloadWatch, PartialDownload, removeStaleDownloads } from './partial-download.ts'
+import { type DownloadWatch, removeStaleDownloads, StoredDownload } from './stored-download.ts'
 
 interface OfferedFile {
   readonly url: string
@@ -23,14 +23,14 @@ export async function withModelDownload<Result>(
   { url, sha256 }: OfferedFile,
   vtsFolder: string,
   onProgress: DownloadWatch['onProgress'],
-  use: (download: PartialDownload) => Promise<Result>,
+  use: (download: StoredDownload) => Promise<Result>,
 ): Promise<Result> {
   const lock = await tryLock(`download-${sha256}`)
   if (!lock) throw new ServiceFailure('downloadRunning')
   try {
     const downloads = path.join(vtsFolder, '.launcher-downloads')
     await removeStaleDownloads(downloads)
-    const download = new PartialDownload(downloads, secureAddress(url), sha256)
+    const download = new StoredDownload(downloads, secureAddress(url), sha256)
     const watch = {
       onConnect() {},
       onProgress,
@@ -45,7 +45,7 @@ export async function withModelDownload<Result>(
 }
 
 /** Moves a download to its final path. Fails when another program has an earlier file there open. */
-export async function installDownload({ file }: PartialDownload, target: string): Promise<void> {
+export async function installDownload({ file }: StoredDownload, target: string): Promise<void> {
   await untilOnDisk(file)
   await renameWithRetry(file, target).catch(() => {
     throw new ServiceFailure('modelInUse')
@@ -64,7 +64,7 @@ async function requireDiskSpace(folder: string, bytes: number): Promise<void> {
   if ((await availableBytes(folder)) < bytes) throwExplained({ code: 'ENOSPC' })
 }
 
-async function verifyHash(download: PartialDownload, sha256: string): Promise<void> {
+async function verifyHash(download: StoredDownload, sha256: string): Promise<void> {
   if ((await download.sha256()) === sha256.toLowerCase()) return
   await download.remove()
   throw new ServiceFailure('downloadDamaged')

@@ -1,7 +1,7 @@
 import path from 'node:path'
 import * as v from 'valibot'
 import { installDownload, withModelDownload } from '../downloads/model-download.ts'
-import type { DownloadWatch, PartialDownload } from '../downloads/partial-download.ts'
+import type { DownloadWatch, StoredDownload } from '../downloads/stored-download.ts'
 import { ask } from '../services/ask.ts'
 import { text } from '../services/shapes.ts'
 import { isIntact, type ProductData, readProductIfKnown } from './encrypted-models.ts'
@@ -21,7 +21,7 @@ export async function repairModelFile(file: string, onProgress: DownloadWatch['o
   return withModelDownload(copy, path.dirname(file), onProgress, download => replace(file, product, download))
 }
 
-async function replace(file: string, product: ProductData, download: PartialDownload): Promise<RepairOutcome> {
+async function replace(file: string, product: ProductData, download: StoredDownload): Promise<RepairOutcome> {
   const isSameModelIntact = isSameModel(download.file, product)
   if (isSameModelIntact) await installDownload(download, file)
   await download.remove()

@@ -1,7 +1,7 @@
 import * as v from 'valibot'
 import { listOf, text } from '../../shared/outside-records.ts'
 import { RUNTIME_DECRYPTION } from '../../shared/protected-assets.ts'
-import { isRecord } from '../../shared/records.ts'
+import { filledMembers, isRecord } from '../../shared/records.ts'
 import { type ChangedPages, changedPages, type WebPage } from '../../shared/web-pages.ts'
 import { type NewArchive, writeArchive } from '../archives/write-archive.ts'
 import type { Progress } from '../command.ts'
@@ -73,17 +73,18 @@ export async function exportPackage(
       ...skipped,
       ...media.missing.map(file => ({ assetId: file, reason: '找不到该图片或视频，或其格式不受支持' })),
     ]
-    const harmful = [...payloads.values()].flatMap(payload => payload.harmful ?? [])
     const models = manifest.assets.filter(({ assetId, domain }) => domain === 'models' && payloads.has(assetId))
     const counts = { assetCount: payloads.size, skippedCount: skippedAssets.length }
     return {
       outputPath,
       ...counts,
       skippedAssets,
-      ...(harmful.length > 0 && { harmful }),
       ...changedPages(pages),
-      ...(pinnedItems.length > 0 && { pinnedItems }),
-      ...(models.length > 0 && { models: models.map(({ title }) => title) }),
+      ...filledMembers({
+        harmful: [...payloads.values()].flatMap(payload => payload.harmful ?? []),
+        pinnedItems,
+        models: models.map(({ title }) => title),
+      }),
     }
   })
 }

@@ -2,6 +2,7 @@ import * as v from 'valibot'
 import { isInside } from '../../platform/files.ts'
 import { flag, listOf, text } from '../../shared/outside-records.ts'
 import { RUNTIME_DECRYPTION } from '../../shared/protected-assets.ts'
+import { errorMembersOf } from '../../shared/text.ts'
 import { ActionFailure, anyFailureOf } from '../failures.ts'
 import { makeProtectedAvailable } from '../protected/make-available.ts'
 import { isSealedPayload } from '../protected/sealed-payload.ts'
@@ -126,10 +127,9 @@ async function withVisibility(
 ): Promise<readonly InstalledAsset[]> {
   if (!results.some(({ installedAsProtected }) => installedAsProtected)) return results
   const { names, problem } = await makeProtectedAvailable(installation.folder, driveLetter)
-  const { error, error_en, error_ja } = problem ?? {}
   return results.map(result => {
     if (!result.installedAsProtected) return result
     const runtimeReady = names.has(result.runtimeName ?? '')
-    return { ...result, runtimeReady, ...(!runtimeReady && problem && { error, error_en, error_ja }) }
+    return { ...result, runtimeReady, ...(!runtimeReady && problem && errorMembersOf(problem)) }
   })
 }

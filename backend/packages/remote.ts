@@ -4,7 +4,7 @@ import { removeWithRetry } from '../../platform/files.ts'
 import { text } from '../../shared/outside-records.ts'
 import type { Progress, Step } from '../command.ts'
 import { packageAddress } from '../downloads/package-address.ts'
-import { PartialDownload, removeStaleDownloads } from '../downloads/partial-download.ts'
+import { removeStaleDownloads, StoredDownload } from '../downloads/stored-download.ts'
 import { ActionFailure } from '../failures.ts'
 import { withLock } from '../runtime/runtime-lock.ts'
 import { type CatalogEntry, catalogEntry } from './catalog.ts'
@@ -35,10 +35,10 @@ export async function downloadPackage(
     })
   const address = packageAddress(offer.downloadUrl)
   const { root: storageRoot } = await readStore()
-  const partial = new PartialDownload(downloadsIn(storageRoot), address, `${address.href}\n${version} ${sha256}`)
+  const download = new StoredDownload(downloadsIn(storageRoot), address, `${address.href}\n${version} ${sha256}`)
   await removeStaleDownloads(downloadsIn(storageRoot))
-  return withLock(`download-${path.basename(partial.file)}`, async () => {
-    await partial.complete(timeout, {
+  return withLock(`download-${path.basename(download.file)}`, async () => {
+    await download.complete(timeout, {
       onConnect: () => reportProgress(connecting),
       onProgress(downloaded, total, speed) {
         const percent = total > 0 ? Math.floor((100 * downloaded) / total) : 0
@@ -48,15 +48,15 @@ export async function downloadPackage(
       requireDiskSpace: bytes => requireStoreSpace(storageRoot, 2 * bytes),
     })
     reportProgress(verifying, { percent: 100 })
-    const received = await partial.sha256()
+    const received = await download.sha256()
     try {
       if (sha256 !== '' && sha256 !== received) throw damagedPackage()
-      const source = { file: partial.file, sha256: received, remoteSha256: sha256, editions: [edition] }
+      const source = { file: download.file, sha256: received, remoteSha256: sha256, editions: [edition] }
       const installed = await installPackage({ ...source, origin: 'download', promised: { packageId, version } })
-      await partial.remove()
+      await download.remove()
       return installed
     } catch (error) {
-      if (isPackageAtFault(error)) await partial.remove()
+      if (isPackageAtFault(error)) await download.remove()
       throw error
     }
   })

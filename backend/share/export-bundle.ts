@@ -2,10 +2,10 @@ import path from 'node:path'
 import * as v from 'valibot'
 import { statIfReadable } from '../../platform/file-lookup.ts'
 import { flag, listOf } from '../../shared/outside-records.ts'
-import { recordOf, textOf } from '../../shared/records.ts'
+import { filledMembers, recordOf, textOf, type UnknownRecord } from '../../shared/records.ts'
 import { type ChangedPages, changedPages, isWebPage, type WebPage } from '../../shared/web-pages.ts'
 import { portableJson } from '../archives/portable-json.ts'
-import { writeArchive } from '../archives/write-archive.ts'
+import { type NewArchive, writeArchive } from '../archives/write-archive.ts'
 import type { Progress } from '../command.ts'
 import { anyFailureOf, type Failure } from '../failures.ts'
 import type { Installation } from '../vts/installation.ts'
@@ -65,63 +65,82 @@ export async function exportBundle(
   const listed = request.include_assets ? request.assets : []
   const wanted = listed.filter(asset => !(request.skip_builtin_assets && asset.isBuiltinAsset))
   const pages: WebPage[] = []
-  const { found, missing, scenesOfWebPages, unreadable } = await findAssets(wanted, installation, pages)
-  const { packed, assetCount } = await writeArchive(request.output_path, async archive => {
+  const { found, unreadable, ...notPacked } = await findAssets(wanted, installation, pages)
+  const { packed, errors } = await writeArchive(request.output_path, async archive => {
     const packed = found.filter(({ asset }) => !archive.unreadable.has(asset))
-    const onChunk = await progressReporter(packed, progress)
-    const packedBefore = new Map<string, readonly PackedFile[]>()
-    const assets: BundledAsset[] = []
-    for (const [index, { asset, source, files: relative, entry, content }] of packed.entries()) {
-      const fileName = entry ? path.parse(entry).name : path.basename(source.path).replace(/\.sealed$/, '')
-      const sourceKey = asset.dataUrl || path.join(source.path, entry)
-      const target = `assets/${index}/${fileName}`
-      // Pack a file only once if several clips play it
-      const files =
-        packedBefore.get(sourceKey) ??
-        (content
-          ? [{ path: target, sha256: archive.addContent(target, content).sha256 }]
-          : await archive.tryToPack(asset, () =>
-              packFiles(archive, { source: source.path, files: relative }, target, onChunk),
-            ))
-      packedBefore.set(sourceKey, files)
-      const { isFolder, isSealed } = source
-      assets.push({
-        domain: asset.domain as BundledAsset['domain'],
-        id: asset.id,
-        name: asset.name,
-        fileName,
-        isFolder,
-        entry,
-        isSealed,
-        files: [...files],
-      })
-    }
+    const assets = await packAssets(archive, packed, await progressReporter(packed, progress))
     archive.addRecord(assetsFile, { schema: 'cp_bundle_assets', assets })
     archive.addRecord(manifestFile, request.manifest, pages)
-    for (const { asset } of found) {
-      const error = archive.unreadable.get(asset)
-      if (error) unreadable.push(unreadableAsset(asset, error))
-    }
-    return { packed, assetCount: packedBefore.size }
+    return { packed, errors: archive.unreadable }
   })
-  const harmful = packed.flatMap(page => page.harmful ?? [])
-  const models = packed.filter(({ asset }) => asset.domain === 'models')
-  const expressionModel = recordOf(request.manifest.expressionModel)
-  const neededModel = !models.some(({ asset }) => asset.id === expressionModel.id) && textOf(expressionModel.name)
-  const pinnedItems = (await Promise.all(models.map(({ asset, source }) => pinnedItemsOf(asset.name, source)))).flat()
+  const notRead = found.filter(({ asset }) => errors.has(asset))
   return {
-    assetCount,
+    assetCount: new Set(packed.map(contentKey)).size,
     skippedCount: listed.length - packed.length,
     ...(wanted.length < listed.length && { builtinCount: listed.length - wanted.length }),
-    ...(missing.length > 0 && { missing }),
-    ...(scenesOfWebPages.length > 0 && { scenesOfWebPages }),
-    ...(unreadable.length > 0 && { unreadable }),
-    ...(harmful.length > 0 && { harmful }),
+    ...filledMembers({
+      ...notPacked,
+      unreadable: [...unreadable, ...notRead.map(({ asset }) => unreadableAsset(asset, errors.get(asset)))],
+      harmful: packed.flatMap(page => page.harmful ?? []),
+    }),
     ...changedPages(pages),
-    ...(pinnedItems.length > 0 && { pinnedItems }),
-    ...(models.length > 0 && { models: models.map(({ asset }) => asset.name) }),
-    ...(neededModel && { neededModel }),
+    ...(await describeModels(packed, request.manifest)),
   }
+}
+
+/** Packs the assets and returns their list for the archive. A file that several clips play is packed only once. */
+async function packAssets(
+  archive: NewArchive,
+  found: readonly FoundAsset[],
+  onChunk: (bytes: number) => void,
+): Promise<readonly BundledAsset[]> {
+  const packed = new Map<string, readonly PackedFile[]>()
+  const assets: BundledAsset[] = []
+  for (const [index, foundAsset] of found.entries()) {
+    const { asset, source, entry } = foundAsset
+    const fileName = entry ? path.parse(entry).name : path.basename(source.path).replace(/\.sealed$/, '')
+    const key = contentKey(foundAsset)
+    const files = packed.get(key) ?? (await packContent(archive, foundAsset, `assets/${index}/${fileName}`, onChunk))
+    packed.set(key, files)
+    assets.push({
+      domain: asset.domain as BundledAsset['domain'],
+      id: asset.id,
+      name: asset.name,
+      fileName,
+      isFolder: source.isFolder,
+      entry,
+      isSealed: source.isSealed,
+      files: [...files],
+    })
+  }
+  return assets
+}
+
+/** Returns the same text for assets with the same content. */
+function contentKey({ asset, source, entry }: FoundAsset): string {
+  return asset.dataUrl || path.join(source.path, entry)
+}
+
+async function packContent(
+  archive: NewArchive,
+  { asset, source, files, content }: FoundAsset,
+  target: string,
+  onChunk: (bytes: number) => void,
+): Promise<readonly PackedFile[]> {
+  if (content) return [{ path: target, sha256: archive.addContent(target, content).sha256 }]
+  return archive.tryToPack(asset, () => packFiles(archive, { source: source.path, files }, target, onChunk))
+}
+
+/** Returns the models in the bundle, what is pinned to them, and the model that the expressions still need. */
+async function describeModels(packed: readonly FoundAsset[], manifest: UnknownRecord) {
+  const models = packed.filter(({ asset }) => asset.domain === 'models')
+  const pinnedItems = await Promise.all(models.map(({ asset, source }) => pinnedItemsOf(asset.name, source)))
+  const { id, name } = recordOf(manifest.expressionModel)
+  return filledMembers({
+    models: models.map(({ asset }) => asset.name),
+    pinnedItems: pinnedItems.flat(),
+    neededModel: models.some(({ asset }) => asset.id === id) ? '' : textOf(name),
+  })
 }
 
 interface FoundAsset {

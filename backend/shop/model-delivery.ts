@@ -6,7 +6,7 @@ import { isVtsFolder } from '../../platform/vts-search.ts'
 import type { Progress } from '../command.ts'
 import { digestFiles } from '../content-digest.ts'
 import { installDownload, withModelDownload } from '../downloads/model-download.ts'
-import type { PartialDownload } from '../downloads/partial-download.ts'
+import type { StoredDownload } from '../downloads/stored-download.ts'
 import { findModelFiles, type ProductData, readProduct, readProductIfKnown } from '../models/encrypted-models.ts'
 import { ServiceFailure } from '../services/failures.ts'
 
@@ -61,15 +61,15 @@ async function isInstalled({ size, sha256 }: OfferedModel, file: string): Promis
   return found?.size === size && found.sha256 === sha256.toLowerCase()
 }
 
-async function install(partial: PartialDownload, file: string): Promise<Delivery> {
-  const product = readProductIfKnown(partial.file)
+async function install(download: StoredDownload, file: string): Promise<Delivery> {
+  const product = readProductIfKnown(download.file)
   const earlier = product && (await findSameModel(path.dirname(file), product))
   const isKept = earlier && product.is_free && !earlier.product.is_free
   if (product && !isKept) {
     // Keep the old file name, which the user's hotkeys and settings belong to
-    await installDownload(partial, earlier?.file ?? unusedName(file))
+    await installDownload(download, earlier?.file ?? unusedName(file))
   }
-  await partial.remove()
+  await download.remove()
   if (!product) throw new ServiceFailure('notAModel')
   return isKept ? 'kept' : 'delivered'
 }

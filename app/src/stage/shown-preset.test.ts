@@ -112,6 +112,18 @@ test.each([
   },
 )
 
+test("an item scene belongs to the last preset only if the preset has one, and is the user's otherwise", async () => {
+  bridge.reset({ checkVtsRunning: running, cpGetItems: { ...items('guitar.png'), scenesOnStage: [scene] } })
+  const stage = new Stage()
+  const ownItems: (readonly string[])[] = []
+  for (const steps of [script.steps, script.steps.filter(({ type }) => type !== 'itemScene')]) {
+    const request = { panel, script: { ...script, steps }, prepare: async () => true, stepsFrom: async () => [] }
+    await stage.play(request, new Turn('own:concert'))
+    ownItems.push(await stage.readOwnItems())
+  }
+  expect(ownItems).toEqual([[], ['b']])
+})
+
 test('the items that the user wants to keep are known when a preset ends, also after a restart of the launcher', async () => {
   bridge.reset({ checkVtsRunning: running, cpGetItems: items('guitar.png'), cpGetPPState: effects(0) })
   const prepare = async (show: Show) => {

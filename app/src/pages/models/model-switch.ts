@@ -1,6 +1,6 @@
 import { delay } from '../../../../shared/async/time-limit.ts'
-import { textOf } from '../../../../shared/records.ts'
 import type { Refused, Result } from '../../../../shared/results.ts'
+import { errorMembersOf } from '../../../../shared/text.ts'
 import { apiService } from '../../services/api-service.ts'
 import { i18n } from '../../services/i18n.ts'
 import { isVtsClosed } from '../../services/late-answer.ts'
@@ -38,9 +38,9 @@ export async function waitAndLoadModelViaApi(launch: Launch, name: string, wait:
     if (!(await isVtsClosed(launch.start.folder))) {
       const loaded = await apiService.loadModelViaApi(name, launch.start.folder)
       if (loaded.success || isFinalAnswer(loaded)) return loaded
-      const text = loaded.error || loaded.message
-      const translations = { error_en: textOf(loaded.error_en), error_ja: textOf(loaded.error_ja) }
-      lastFailure = text ? { error: text, ...translations } : (lastFailure ?? notReady(i18n.t('launch.apiNotReady')))
+      const error = loaded.error || loaded.message
+      const failure = error ? { ...errorMembersOf(loaded), error } : null
+      lastFailure = failure ?? lastFailure ?? notReady(i18n.t('launch.apiNotReady'))
     } else {
       lastFailure = { error: i18n.t('launch.vtsNotRunning') }
     }

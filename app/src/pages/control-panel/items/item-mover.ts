@@ -34,6 +34,6 @@ export class ItemMover {
 async function send(move: ItemMove): Promise<MoveOutcome> {
   const answer = await apiService.cpMoveItem(move)
   if (!answer.success) return { kind: 'failed', reason: reasonOf(answer) || 'unknown' }
-  const { instanceID = '', superseded } = { ...answer, ...answer.data }
+  const { instanceID = '', superseded } = answer.data ?? {}
   return superseded ? { kind: 'overtaken' } : { kind: 'moved', instanceID: instanceID || (move.instanceId ?? '') }
 }

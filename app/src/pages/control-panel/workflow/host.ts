@@ -65,6 +65,8 @@ export interface WorkflowHost extends PlaybackHost {
   _dragWorkflowResource: CPResource | null
 
   _resolveStepDisplay(step: WorkflowStep): StepDisplay
+  /** Returns whether the step turns its expressions on or off, such as "on, off". Empty if it does neither. */
+  _expressionChange(step: WorkflowStep): string
   _stepHasFixedDuration(step: WorkflowStep): boolean
   /** Adds a step for the resource at `position`, or else after the last step of its lane. */
   _addResourceToScript(resource: CPResource, position?: ClipPosition): boolean
@@ -113,7 +115,7 @@ export interface StepDisplay {
   readonly name: string
   readonly icon: string
   readonly color: string
-  /** Name of the step's module, or how the step changes its expressions, such as "on". */
+  /** Name of the step's module. */
   readonly kind: string
   /** True when the step's target no longer exists. */
   readonly missing: boolean

@@ -57,8 +57,7 @@ export function hasFixedLength(type: string): boolean {
  * than the tab's strategy.
  */
 function reloadNeed(resource: CPResource, strategy: WorkflowExecutionStrategy | null) {
-  const asks = resource.requiresReload && strategy?.requiresReload !== false
-  const requireReload = Boolean(resource.requireReload || asks || strategy?.requiresReload)
+  const requireReload = Boolean(resource.requireReload || (strategy?.requiresReload ?? resource.requiresReload))
   const preDelayMs = requireReload ? numberOr(strategy?.preflightDelay, 0) : 0
   const postDelayMs = requireReload ? numberOr(strategy?.postExecuteDelay, 0) : 0
   return { requireReload, reloadReason: resource.reloadReason || '', preDelayMs, postDelayMs, delay: preDelayMs / 1000 }

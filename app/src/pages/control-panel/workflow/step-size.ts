@@ -1,6 +1,6 @@
 import { isRecord, type UnknownRecord } from '../../../../../shared/records.ts'
 import { cameraStoreInstance } from '../cameras/camera-store.ts'
-import type { WorkflowExecutionStrategy } from '../resource.ts'
+import { needsModelReload, type WorkflowExecutionStrategy } from '../resource.ts'
 import { numberOr } from './values.ts'
 
 export interface StepSize {
@@ -26,8 +26,8 @@ export function workflowEstimateStepSize(
   if (type === 'camera') return size(cameraSeconds(resource), 1.05, 'size-md')
   const known = sizes.get(type)
   if (known) return known
-  if (!strategy?.requiresReload) return defaultSize
-  return size(Math.max(1.2, (strategy.preflightDelay || 1200) / 1000), 1.3, 'size-lg')
+  if (!needsModelReload(strategy)) return defaultSize
+  return size(Math.max(1.2, (strategy?.preflightDelay || 1200) / 1000), 1.3, 'size-lg')
 }
 
 function size(durationSeconds: number, visualScale: number, laneClass: StepSize['laneClass']): StepSize {

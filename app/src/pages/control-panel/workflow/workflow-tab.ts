@@ -222,9 +222,11 @@ export class CPWorkflowTab extends CPTabBase implements WorkflowHost {
   }
 
   _resolveStepDisplay(step: WorkflowStep): StepDisplay {
-    const { resources } = this.#display
-    const display = workflowGetStepDisplay(step, this._activeModule, resources)
-    return { ...display, kind: resources.expressionChange(step.id) || display.kind }
+    return workflowGetStepDisplay(step, this._activeModule, this.#display.resources)
+  }
+
+  _expressionChange(step: WorkflowStep): string {
+    return this.#display.resources.expressionChange(step.id)
   }
 
   _stepHasFixedDuration(step: WorkflowStep): boolean {

@@ -33,6 +33,7 @@ export function verticalList(host: WorkflowHost, script: WorkflowScript | null, 
     unlessSame(
       workflowBuildStepPreview(step, sizeOf(step), host._resolveStepDisplay(step), {
         position: first + index + 1,
+        expressionChange: host._expressionChange(step),
         isSelected: host._selectedStepIds.has(clipKey('step', step.id)),
         isRunning: host._runningStepIds.has(step.id),
         isEdited: host._editedStepId === step.id,
@@ -48,6 +49,8 @@ function sizeOf(step: WorkflowStep): Partial<StepSize> {
 export interface RowState {
   /** Position in the workflow, counted from 1. */
   readonly position: number
+  /** How the step changes its expressions, such as "on". Shown in place of the module's name. */
+  readonly expressionChange: string
   readonly isSelected: boolean
   readonly isRunning: boolean
   readonly isEdited: boolean
@@ -57,10 +60,11 @@ export function workflowBuildStepPreview(
   step: WorkflowStep,
   { laneClass = 'size-sm' }: Partial<StepSize>,
   { name, icon: glyph, color, kind, missing, needsReload }: StepDisplay,
-  { position, isSelected, isRunning, isEdited }: RowState,
+  { position, expressionChange, isSelected, isRunning, isEdited }: RowState,
 ): TemplateResult {
   const state = missing ? 'missing' : needsReload ? 'needs-reload' : 'ready'
   const skipReason = skipReasonOf(step)
+  const description = expressionChange || kind
   const note = missing ? skipReason.sentence : needsReload ? 'workflow.needsReloadBeforeRun' : 'workflow.readyToRun'
   const classes = {
     [laneClass]: true,
@@ -78,7 +82,7 @@ export function workflowBuildStepPreview(
       <div class="cp-wf-row-lead"><span class="cp-wf-row-number">${position}</span>${moduleIcon(step.moduleId, glyph)}</div>
       <div class="cp-wf-row-title">
         <div class="cp-wf-clip-name" title=${name}><span>${name}</span></div>
-        <div class="cp-wf-clip-module">${missing ? `${kind} · ${i18n.t(skipReason.name)}` : kind}</div>
+        <div class="cp-wf-clip-module">${missing ? `${description} · ${i18n.t(skipReason.name)}` : description}</div>
       </div>
       <div class="cp-wf-row-times">
         <span>${timingOf(step)}</span>

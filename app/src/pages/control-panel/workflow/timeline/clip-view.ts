@@ -39,7 +39,7 @@ function stepClip(host: WorkflowHost, drawn: DrawnClip, step: WorkflowStep): Tem
       data-module-id=${step.moduleId} data-step-type=${step.type} style=${styleOf(drawn, color)}>
       ${isResizable ? edge('left', 'workflow.resizeStartTitle') : nothing}
       <div class="cp-wf-clip-name" title=${missing ? `${name} · ${i18n.t(skipReason.sentence)}` : name}>${clipIcon}<span>${name}</span></div>
-      <div class="cp-wf-clip-module">${missing ? i18n.t(skipReason.name) : kind}</div>
+      <div class="cp-wf-clip-module">${missing ? i18n.t(skipReason.name) : host._expressionChange(step) || kind}</div>
       <div class="cp-wf-clip-time">${timesOf(drawn.clip)}</div>
       <div class="cp-wf-clip-actions">
         ${button('cp-wf-step-config', { stepId: step.id }, 'workflow.editStep', icon('settings', '⚙'))}

@@ -17,7 +17,7 @@ export interface DownloadWatch {
 }
 
 /** A download in a folder for unfinished ones, where the next command finds it and continues it. */
-export class PartialDownload extends Download {
+export class StoredDownload extends Download {
   /** `content` identifies the file, such as its hash: some servers use another address for it each time. */
   constructor(folder: string, address: URL, content: string) {
     const name = createHash('sha256').update(content).digest('hex').slice(0, 24)
