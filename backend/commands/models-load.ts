@@ -1,9 +1,11 @@
+import { statIfThere } from '../../platform/file-lookup.ts'
 import type { ModelCatalogEntry } from '../../shared/model-catalog.ts'
 import type { AnyAnswer } from '../../shared/results.ts'
 import type { Command, CommandContext } from '../command.ts'
-import { ActionFailure, failed } from '../failures.ts'
-import { fileStamp } from '../models/encrypted-models.ts'
+import { ActionFailure, failed, type Text } from '../failures.ts'
+import { stampOf } from '../models/encrypted-models.ts'
 import { scanModels } from '../models/scan-models.ts'
+import { warnUser } from '../notices.ts'
 import { isDriveUp } from '../runtime/drive.ts'
 import { resultOf } from '../runtime/failures.ts'
 import { modelIDOf } from '../runtime/projection.ts'
@@ -22,8 +24,8 @@ async function load({ args, progress, log }: CommandContext): Promise<AnyAnswer>
   const name = args.text('product').trim()
   const entry = findByName(scanModels(vtsFolder, await projectedFolders(vtsFolder)), name)
   const isEncrypted = entry?.source_type === 'encrypted'
-  const modelID = isEncrypted ? await idInRuntime(entry, driveLetter, vtsFolder) : entry?.id
-  if (modelID === null) {
+  const unpacked = isEncrypted ? await findInRuntime(entry, driveLetter, vtsFolder) : { modelID: entry?.id }
+  if (unpacked === null) {
     await storeWantedModel(vtsFolder, entry?.name ?? '')
     return notPrepared
   }
@@ -31,8 +33,9 @@ async function load({ args, progress, log }: CommandContext): Promise<AnyAnswer>
   if (entry && (await wasMovedSinceStart(entry, installation))) return notListed
   progress({ key: 'progress.loadingModel', message: '启动模型...', scope: 'model' })
   const result = await withOneShotSession(installation, log, session =>
-    loadListed(session, modelID, isEncrypted ? undefined : (entry?.model_name ?? name)),
+    loadListed(session, unpacked, isEncrypted ? undefined : (entry?.model_name ?? name)),
   ).catch(describeFailure)
+  if (result.success && unpacked.hasNewVersion) warnUser(newVersionWaits(entry?.name ?? name))
   if (isEncrypted && result === notListed) await storeWantedModel(vtsFolder, entry.name)
   // The user has a model on stage now, so the next preparation needn't look out for the wanted one
   if (result.success) await consumeWantedModel(vtsFolder)
@@ -61,30 +64,47 @@ async function wasMovedSinceStart({ places, path }: ModelCatalogEntry, installat
 /** VTube Studio lists its models no earlier than this after its start. */
 const listingMs = 1000
 
-/**
- * Returns the id under which VTube Studio knows an encrypted model. Null when the runtime isn't up or has not unpacked
- * this version of the file; empty when the file is damaged.
- */
-async function idInRuntime(entry: ModelCatalogEntry, letter: string, vtsFolder: string): Promise<string | null> {
+interface WantedModel {
+  /** The id under which VTube Studio knows the model. Empty when the model file is damaged. */
+  readonly modelID: string | undefined
+  /** True when the next preparation can unpack a new version, unless the model is on stage. */
+  readonly hasNewVersion?: boolean
+}
+
+/** Finds an encrypted model among the unpacked ones. Null when the runtime isn't up or has not unpacked the model. */
+async function findInRuntime(entry: ModelCatalogEntry, letter: string, vtsFolder: string): Promise<WantedModel | null> {
   const runtime = await findRuntime(letter, vtsFolder)
   if (!runtime || (runtime.mode === 'drive' && !(await isDriveUp(runtime)))) return null
   const model = runtime.models.find(({ name }) => name === entry.name)
-  if (model) return modelIDOf(runtime, model)
-  return runtime.damaged[entry.name] === (await fileStamp(entry.path)) ? '' : null
+  const file = await statIfThere(entry.path)
+  const stamp = file ? stampOf(file) : ''
+  if (!model) return runtime.damaged[entry.name] === stamp ? { modelID: '' } : null
+  const isNew = file !== null && (file.mtimeMs > runtime.preparedAt || runtime.waiting?.includes(entry.name) === true)
+  return { modelID: await modelIDOf(runtime, model), hasNewVersion: isNew && model.stamp !== stamp }
 }
 
-/** Loads the model with this id, or if VTube Studio doesn't know the id, the one with this name. */
-async function loadListed(session: Session, id: string | undefined, name: string | undefined): Promise<AnyAnswer> {
+/** Loads the wanted model, or if VTube Studio doesn't know its id, the one with this name. */
+async function loadListed(session: Session, wanted: WantedModel, name: string | undefined): Promise<AnyAnswer> {
   if (!(await session.connected(3000))) return notConnected
   const { availableModels } = await session.request('AvailableModelsRequest')
   const model =
-    availableModels.find(({ modelID }) => modelID === id) ?? availableModels.find(({ modelName }) => modelName === name)
+    availableModels.find(({ modelID }) => modelID === wanted.modelID) ??
+    availableModels.find(({ modelName }) => modelName === name)
   if (!model) return notListed
   if (model.modelLoaded) return { success: true, modelID: model.modelID }
+  if (wanted.hasNewVersion) return notPrepared
   const outcome = await loadInVts(session, model.modelID, Date.now() + 60_000)
   if (outcome === 'gone') return notConnected
   if (outcome === 'loading') return notShown
   return outcome === 'loaded' ? { success: true, modelID: model.modelID } : rejected
+}
+
+function newVersionWaits(model: string): Text {
+  return {
+    zh: `${model} 有新版本。请先切换到其他模型，再重新启动 ${model}`,
+    en: `There is a new version of ${model}. To get it, switch to another model, then to ${model} again`,
+    ja: `${model} の新しいバージョンがあります。別のモデルに切り替えてから、${model} をもう一度起動してください`,
+  }
 }
 
 const notPrepared = failed(

@@ -16,18 +16,20 @@ export interface ModelPlan {
   /** Model files that have yet to be unpacked. */
   readonly missing: readonly string[]
   readonly damaged: RuntimeRecord['damaged']
+  /** Names of models on stage, which keep their earlier version. */
+  readonly waiting: readonly string[]
   readonly lockedFile: string | null
 }
 
 /** Decides which models to unpack again. Keeps a model as it is when its unpacked files can't be read. */
 export async function planModels(runtime: RuntimeRecord, files: readonly string[]): Promise<ModelPlan> {
   let onStage: Promise<string | null> | undefined
-  const isOnStage = async (model: UnpackedModel) => {
+  const isShown = async (model: UnpackedModel) => {
     onStage ??= modelOnStage(runtime)
     const modelID = await onStage
     return modelID === null || (modelID !== '' && modelID === (await modelIDOf(runtime, model)))
   }
-  const { found, refused } = await readEach(files, file => planModel(runtime, file, isOnStage))
+  const { found, refused } = await readEach(files, file => planModel(runtime, file, isShown))
   const unreadableModels = runtime.models.filter(({ name }) => refused.some(({ element }) => stemOf(element) === name))
   const damaged = found.flatMap(({ file, damageStamp }) => (damageStamp === null ? [] : [[stemOf(file), damageStamp]]))
   return {
@@ -38,6 +40,7 @@ export async function planModels(runtime: RuntimeRecord, files: readonly string[
     ],
     missing: found.filter(({ isKept, damageStamp }) => !isKept && damageStamp === null).map(({ file }) => file),
     damaged: Object.fromEntries(damaged),
+    waiting: found.flatMap(({ file, isOnStage }) => (isOnStage ? [stemOf(file)] : [])),
     lockedFile: found.find(({ lockedFile }) => lockedFile !== null)?.lockedFile ?? null,
   }
 }
@@ -47,21 +50,20 @@ export async function planModels(runtime: RuntimeRecord, files: readonly string[
  * the model if its model file is damaged, if its unpacked files are in use, or if VTube Studio shows it: the settings
  * that VTube Studio saves when the model leaves the stage would replace those of the new version.
  */
-async function planModel(runtime: RuntimeRecord, file: string, isOnStage: (model: UnpackedModel) => Promise<boolean>) {
+async function planModel(runtime: RuntimeRecord, file: string, isShown: (model: UnpackedModel) => Promise<boolean>) {
   const name = stemOf(file)
   const stamp = await fileStamp(file).catch(() => null)
   const unpacked = runtime.models.find(model => model.name === name && isUnpacked(pathsOf(runtime, model)))
   const isWhole = unpacked !== undefined && (await isUsable(pathsOf(runtime, unpacked)))
   if (isWhole && unpacked.stamp === stamp) {
-    return { file, unpacked, isKept: true, damageStamp: null, lockedFile: null }
+    return { file, unpacked, isKept: true, isOnStage: false, damageStamp: null, lockedFile: null }
   }
   const lockedFile = unpacked ? findLockedFile(pathsOf(runtime, unpacked)) : null
   let damageStamp = stamp === null ? unreadable : runtime.damaged[name] === stamp ? stamp : null
   if (unpacked && stamp !== null) damageStamp ??= findDamage(file, stamp)
-  const isInUse = isWhole && lockedFile === null && damageStamp === null && (await isOnStage(unpacked))
-  if (isInUse) warnUser(mayBeShown(name))
-  const isKept = unpacked !== undefined && (isInUse || lockedFile !== null || damageStamp !== null)
-  return { file, unpacked, isKept, damageStamp, lockedFile }
+  const isOnStage = isWhole && lockedFile === null && damageStamp === null && (await isShown(unpacked))
+  const isKept = unpacked !== undefined && (isOnStage || lockedFile !== null || damageStamp !== null)
+  return { file, unpacked, isKept, isOnStage, damageStamp, lockedFile }
 }
 
 /**
@@ -85,14 +87,6 @@ export async function removeOutdated(runtime: RuntimeRecord, plan: ModelPlan): P
   const stillThere = refused.map(({ element }) => element)
   const isGone = (file: string) => stillThere.every(({ name }) => name !== stemOf(file))
   return { ...plan, kept: [...plan.kept, ...stillThere], missing: plan.missing.filter(isGone) }
-}
-
-function mayBeShown(model: string): Text {
-  return {
-    zh: `${model} 有新版本，但 VTube Studio 可能正在显示该模型。请切换到其他模型或关闭 VTube Studio，再重新启动它`,
-    en: `There is a new version of ${model}, but VTube Studio may be showing the model. Switch to another one or close VTube Studio, then start ${model} again`,
-    ja: `${model} の新しいバージョンがありますが、VTube Studio がこのモデルを表示している可能性があります。別のモデルに切り替えるか VTube Studio を終了してから、もう一度起動してください`,
-  }
 }
 
 function staysOutdated(model: string, { zh, en, ja }: Text): Text {

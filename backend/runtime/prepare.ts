@@ -79,7 +79,7 @@ async function makeAvailable(
   const plan = await removeOutdated(opened, await planModels(opened, files))
   const newModels = namesForMissing(opened, plan)
   const models = [...plan.kept, ...newModels.map(({ file: _, ...model }) => model)]
-  await saveRuntime({ ...opened, models, damaged: plan.damaged })
+  await saveRuntime({ ...opened, models, damaged: plan.damaged, waiting: plan.waiting })
   if (opened.mode === 'drive' && !(await isDriveUp(opened))) {
     progress({ key: 'progress.startingVfs', message: '启动虚拟文件系统...', percent: 15, scope: 'vfs' })
     await stopDrive(opened.letter)
@@ -161,7 +161,7 @@ async function unpackModels(
       damaged[model.name] = damageStampOf(error, file, stamp)
     }
   }
-  return { runtime: { ...runtime, models, damaged }, refusedFiles }
+  return { runtime: { ...runtime, models, damaged, waiting: plan.waiting }, refusedFiles }
 }
 
 /**

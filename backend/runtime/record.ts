@@ -29,6 +29,8 @@ export interface RuntimeRecord {
   readonly models: readonly UnpackedModel[]
   /** Stamps of damaged model files, by name. */
   readonly damaged: Readonly<Record<string, string>>
+  /** Names of models whose new version waits until they have left the stage. */
+  readonly waiting?: readonly string[]
 }
 
 /** One encrypted model as VTube Studio sees it. */
