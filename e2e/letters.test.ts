@@ -42,7 +42,8 @@ test('a user applies for a letter, corrects the refused application, and has it 
   await fillInApplication(0, 'ORDER-1')
   await user.press('Enter')
   await sees('.toast', '服务器繁忙')
-  // The form keeps what the user has typed before
+  // The new form keeps what the user has typed into the one that is closing
+  await vi.waitUntil(() => launcher.evaluate(`!document.querySelector('.dialog-title')`), patiently)
   await press('#btn-apply-auth')
   await sees('.dialog-title', '申请授权书')
   // Only Douyin requires an ID

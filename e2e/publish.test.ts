@@ -94,7 +94,7 @@ const makeShow = `(async () => {
     startMs,
     durationMs: 200,
   })
-  store.updateScript(store.createScript('夏日祭典之夜').id, {
+  store.updateScript(store.createScript('夏日祭典之夜（导入）').id, {
     steps: [
       step(0, 'backgrounds', 'background', '舞台'),
       step(100, 'items', 'itemScene', 'Snowfall'),
@@ -171,7 +171,7 @@ test('a creator publishes a show, and its next version under the same ids', asyn
     })()`)
     await user.clickOn('.publish-form > .is-wide .checkbox')
     await page(moveUp)
-    expect(await page(`document.querySelector('.publish-row').textContent`)).toContain('夏日祭典之夜')
+    expect(await page(`document.querySelector('.publish-row').textContent`)).toContain('夏日祭典之夜（导入）')
     // Only one of several entries is selected
     const halves = `['.publish-bar', '.publish-group-head'].map(place => document.querySelector(place + ' input').indeterminate)`
     expect(await page(halves)).toEqual([true, true])

@@ -72,16 +72,25 @@ test('a successful launch starts the watchdog at once; another launch soon after
   expect(backend.started).toHaveLength(1)
 })
 
-test('a watchdog that has died does not count when the launcher quits', async () => {
+const unguarded = { success: true, active: true, owned_vfs_process: true }
+test.each([
+  ['still runs', () => process.ppid, unguarded, [true, 0]],
+  ['has died', deadProcess, unguarded, [false, 1]],
+  ['has left the runtime to an earlier one', deadProcess, { ...unguarded, watchdog_active: true }, [true, 0]],
+  ['has found no runtime', deadProcess, { success: true, active: false }, [false, 0]],
+])('the log warns only of a runtime without a watchdog: the started one %s', async (_, pidOf, status, expected) => {
   vi.useFakeTimers()
-  for (const pid of [process.ppid, spawnSync('true').pid]) {
-    backend.pid = pid
-    await after(done)
-    await vi.advanceTimersByTimeAsync(3000)
-    expect(shared.state.runtimeWatchdogStarted).toBe(pid === process.ppid)
-  }
-  vi.useRealTimers()
+  const warn = vi.fn()
+  Object.assign(shared.state, { logger: { info: () => {}, warn } })
+  Object.assign(backend, { pid: pidOf(), status })
+  await after(done)
+  await vi.advanceTimersByTimeAsync(3000)
+  expect([shared.state.runtimeWatchdogStarted, warn.mock.calls.length]).toEqual(expected)
 })
+
+function deadProcess(): number {
+  return spawnSync('true').pid
+}
 
 test.each([
   ['nothing of ours on the drive', { success: true, active: true }, undefined, 'no_launcher_runtime_side_effect'],

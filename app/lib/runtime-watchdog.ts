@@ -178,7 +178,7 @@ class RuntimeWatchdog {
     if (!this.#validTarget(context)) return notStarted('launcher_stopping')
     let answer: AnyAnswer
     try {
-      answer = await callPython('runtime-mount-status', locationOf(context), { timeoutMs: 8000 })
+      answer = await statusOf(context)
     } catch (error) {
       log().warn('[runtime-watchdog] runtime side-effect check failed; watchdog was not started:', errorText(error))
       this.#retryLater(context)
@@ -256,7 +256,7 @@ class RuntimeWatchdog {
         update_edition: editionWord(target.globalEdition),
       })
       this.#lastStarted = { pid, identityKey: target.identityKey }
-      this.#checkAfterStart(pid, this.#launchSeq)
+      this.#checkAfterStart(target, pid, this.#launchSeq)
       return { pid }
     } catch (error) {
       log().warn('[runtime-watchdog] 拉起失败:', errorText(error))
@@ -265,16 +265,24 @@ class RuntimeWatchdog {
   }
 
   /** Checks after 2.5 s whether the watchdog still runs. Later its process id may belong to another program. */
-  #checkAfterStart(pid: number | undefined, launch: number): void {
-    setTimeout(() => {
-      if (launch !== this.#launchSeq) return
+  #checkAfterStart(target: ActionContext, pid: number | undefined, launch: number): void {
+    setTimeout(async () => {
+      if (launch !== this.#launchSeq || isQuittingOrUpdating()) return
       if (this.#lastStarted?.pid === pid) this.#lastStarted = null
       state.runtimeWatchdogStarted = isProcessAlive(pid)
-      if (!state.runtimeWatchdogStarted) {
-        log().warn('[runtime-watchdog] 守护进程未保持运行，将在退出启动器时回退到旧停止流程')
-      }
+      if (state.runtimeWatchdogStarted) return
+      // A watchdog ends at once when an earlier one guards the runtime, or when there is no runtime
+      const status: AnyAnswer = await statusOf(target).catch(failure)
+      if (launch !== this.#launchSeq) return
+      state.runtimeWatchdogStarted = status.success && status.watchdog_active === true
+      if (state.runtimeWatchdogStarted || refusalReasonOf(status) === 'no_launcher_runtime_side_effect') return
+      log().warn('[runtime-watchdog] 守护进程未保持运行，将在退出启动器时回退到旧停止流程')
     }, 2500).unref()
   }
+}
+
+function statusOf(runtime: RuntimeIdentity): Promise<AnyAnswer> {
+  return callPython('runtime-mount-status', locationOf(runtime), { timeoutMs: 8000 })
 }
 
 export const runtimeWatchdog = new RuntimeWatchdog()

@@ -15,7 +15,11 @@ if (process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND
 
 const demo = (await searchVts()) ? null : await startDemo()
 // The page is built with some of these variables. Variables that are already set take precedence
-for (const [name, value] of Object.entries(demo?.environment ?? {})) process.env[name] ??= value
+const { LAUNCHER_BROWSER_FLAGS: demoFlags, ...demoVariables } = demo?.environment ?? {}
+for (const [name, value] of Object.entries(demoVariables)) process.env[name] ??= value
+// The demo's flag makes the browser accept the certificate of the filing page
+const browserFlags = [demoFlags, process.env.LAUNCHER_BROWSER_FLAGS].filter(Boolean)
+if (browserFlags.length > 0) process.env.LAUNCHER_BROWSER_FLAGS = browserFlags.join(' ')
 const launcher = await runMainProcess({
   edition,
   items: [...items, ...(demo ? [`--vts=${demo.vtsFolder}`] : [])],

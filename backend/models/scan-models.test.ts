@@ -56,12 +56,19 @@ test('lists encrypted, plain and damaged models', () => {
   })
 })
 
-test('two models never have the same product name', () => {
-  const file = path.join(vts, 'Mochi (1).dat')
-  writeFileSync(file, readFileSync(path.join(vts, 'Mochi.dat')))
-  const named = scanModels(vts).filter(({ model_name }) => model_name === 'Mochi')
-  expect(named.map(({ product_name }) => product_name)).toEqual(['糯米兔', '糯米兔 (2)'])
-  rmSync(file)
+test('of two models with the same product name, the one that was there first keeps it', async () => {
+  const original = path.join(vts, 'Mochi.dat')
+  const copies = ['Another Mochi.dat', 'Mochi (1).dat'].map(name => path.join(vts, name))
+  const names = async () => {
+    const found = scanModels(vts).filter(({ model_name }) => model_name === 'Mochi')
+    await setImmediate() // saves the scan cache
+    return found.map(({ name, product_name }) => `${name}: ${product_name}`)
+  }
+  expect(await names()).toEqual(['Mochi: 糯米兔'])
+  for (const copy of copies) writeFileSync(copy, readFileSync(original))
+  const numbered = ['Another Mochi: 糯米兔 (2)', 'Mochi (1): 糯米兔 (3)', 'Mochi: 糯米兔']
+  expect([await names(), await names()]).toEqual([numbered, numbered])
+  for (const copy of copies) rmSync(copy)
 })
 
 test('models are sorted with 2 before 10', () => {

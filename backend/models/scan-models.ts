@@ -30,14 +30,25 @@ export function scanModels(vtsFolder: string, projected: ReadonlySet<string> = n
     return { ...found, entries: found.entries.map(entry => withPlaces(entry, entriesBefore)) }
   })
   const entries = sources.flatMap(source => source.entries)
-  if (sources.length !== known.length || sources.some((source, index) => source !== known[index])) {
+  const oldestFirst = inOrderOf(known, sources)
+  if (sources.length !== known.length || oldestFirst.some((source, index) => source !== known[index])) {
     // Return the list first, and save the cache afterwards
     setImmediate(() => {
       icons.deleteUnused(entries)
-      saveScanCache(vtsFolder, sources)
+      saveScanCache(vtsFolder, oldestFirst)
     })
   }
-  return withUniqueNames(entries)
+  return withUniqueNames(
+    entries,
+    oldestFirst.flatMap(source => source.entries),
+  )
+}
+
+/** Sorts the sources as earlier scans have found them, which the cache remembers. New ones come last. */
+function inOrderOf(known: readonly ScannedSource[], sources: readonly ScannedSource[]): ScannedSource[] {
+  const positions = new Map(known.map((source, index) => [source.path, index]))
+  const positionOf = (source: ScannedSource) => positions.get(source.path) ?? known.length
+  return sources.toSorted((one, other) => positionOf(one) - positionOf(other))
 }
 
 /** Adds where a model was before it was moved or renamed. A running VTube Studio still looks for it there. */
@@ -52,15 +63,23 @@ function withPlaces(entry: ModelCatalogEntry, known: readonly ModelCatalogEntry[
   return { ...entry, places: [...(places ?? [{ path: place, since: 0 }]), { path: entry.path, since }] }
 }
 
-/** Makes product names unique, since the page asks for a model by its product name: "Mochi", "Mochi (2)". */
-function withUniqueNames(entries: readonly ModelCatalogEntry[]): ModelCatalogEntry[] {
+/**
+ * Makes product names unique, since the page asks for a model by its product name: "Mochi", "Mochi (2)". The model that
+ * was there first keeps the plain name.
+ */
+function withUniqueNames(
+  entries: readonly ModelCatalogEntry[],
+  oldestFirst: readonly ModelCatalogEntry[],
+): ModelCatalogEntry[] {
   const given = new Set<string>()
-  return entries.map(entry => {
+  const renamed = new Map<ModelCatalogEntry, ModelCatalogEntry>()
+  for (const entry of oldestFirst) {
     let product_name = entry.product_name
     for (let number = 2; given.has(product_name); number += 1) product_name = `${entry.product_name} (${number})`
     given.add(product_name)
-    return product_name === entry.product_name ? entry : { ...entry, product_name }
-  })
+    if (product_name !== entry.product_name) renamed.set(entry, { ...entry, product_name })
+  }
+  return entries.map(entry => renamed.get(entry) ?? entry)
 }
 
 /** A model file, or the folder of an unencrypted model. */

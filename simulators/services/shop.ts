@@ -57,7 +57,11 @@ export class Shop implements Service {
       this.#state.provedMails.push(this.#parts.codes.confirm(content.captcha_id, codePurpose, content.code))
       return {}
     },
-    order: request => ({ payment_info: this.#paymentOf(this.#order(request), request.origin) }),
+    order: request => {
+      const order = this.#order(request)
+      if (order.amount === 0) this.pay(order.id)
+      return { payment_info: this.#paymentOf(order, request.origin) }
+    },
     payment: ({ content }) => {
       const order = this.orders.find(({ token }) => token === content.session_token)
       if (!order) throw new Refusal('支付会话不存在', 'PAYMENT_UNKNOWN')

@@ -28,7 +28,7 @@ function characterOf(name: string, { order_id, wherebuy, where_buy }: UnknownRec
   return { name, orderId: String(order_id ?? ''), wherebuy: textOf(wherebuy) || textOf(where_buy) }
 }
 
-/** Returns the name under which the letter service knows a model. */
-export function characterName({ product_name, model_name, name }: ModelCatalogEntry): string {
-  return product_name || model_name || name
+/** Returns the name under which the letter service knows a model: without the number that the catalog may have added. */
+export function characterName({ metadata, product_name, model_name, name }: ModelCatalogEntry): string {
+  return textOf(metadata?.product_name) || product_name || model_name || name
 }

@@ -8,7 +8,7 @@ import type { ExternalDownloadInfo } from './cloud-disk.ts'
 import type { DownloadEnd, DownloadProgress } from './model-downloads.ts'
 import { coverErrorHandler, coverOf, coverPlaceholder } from './product-cover.ts'
 import type { ShownProduct } from './purchase-records.ts'
-import { yuan } from './shop-pricing.ts'
+import { isFree, yuan } from './shop-pricing.ts'
 
 export type DeliveryStage =
   PaymentStage | DownloadStage | DeliveredStage | Exclude<DownloadEnd, { readonly kind: 'delivered' }>
@@ -85,16 +85,21 @@ function payment(actions: DeliveryActions, product: ShopProduct, stage: PaymentS
   const pay = () => openExternalUrl(pay_url)
   const [sum, shownSum] = [yuan(amount), yuan(shownPrice)]
   const isOtherPrice = sum !== '' && shownSum !== '' && sum !== shownSum
+  const isFreeOrder = isFree(amount)
+  const status = (isFreeOrder ? freeStatusTexts : statusTexts)[stage.status]
   const hideCode = () => actions.replace(stage, { ...stage, code: '' })
-  // Hide the ways to pay when the order is paid or has expired
-  const whileOpen = (view: TemplateResult) => (stage.status === 'pending' ? view : nothing)
+  // Hide the ways to pay when the order is free or paid, or has expired
+  const whileOpen = (view: TemplateResult) => (stage.status === 'pending' && !isFreeOrder ? view : nothing)
+  const noCode = html`
+    ${i18n.t('shop.noPaymentCode')}
+    ${whileOpen(html`<button class="btn" type="button" @click=${pay}>${i18n.t('shop.openPayment')}</button>`)}
+  `
   return {
     image: stage.code
       ? html`<img class="payment-code" src=${stage.code} alt=${i18n.t('shop.paymentCode', { method })} @error=${hideCode}>`
-      : html`
-          ${i18n.t('shop.noPaymentCode')}
-          ${whileOpen(html`<button class="btn" type="button" @click=${pay}>${i18n.t('shop.openPayment')}</button>`)}
-        `,
+      : isFreeOrder
+        ? cover(actions, stage, product, '')
+        : noCode,
     text: html`
       ${sum ? html`<p class="dialog-message">${i18n.t('shop.amountDue')}</p>` : nothing}
       <p class="payment-sum">
@@ -113,9 +118,9 @@ function payment(actions: DeliveryActions, product: ShopProduct, stage: PaymentS
         }
       `)}
       <p class="payment-status" id="payment-status" data-status=${stage.status} role="status">
-        <span class="icon" aria-hidden="true">${statusIcons[stage.status]}</span>${i18n.t(statusTexts[stage.status])}
+        <span class="icon" aria-hidden="true">${statusIcons[stage.status]}</span>${i18n.t(status)}
       </p>
-      ${stage.status === 'expired' ? html`<p class="field-hint">${i18n.t('shop.perhapsPaid')}</p>` : nothing}
+      ${status === 'shop.paymentExpired' ? html`<p class="field-hint">${i18n.t('shop.perhapsPaid')}</p>` : nothing}
     `,
     footer: html`
       <button class="btn" id="btn-cancel-payment" type="button" @click=${() => actions.close()}>
@@ -140,6 +145,11 @@ const statusTexts = {
   pending: 'shop.paymentPending',
   success: 'shop.paymentSuccess',
   expired: 'shop.paymentExpired',
+} as const
+const freeStatusTexts = {
+  pending: 'shop.freePending',
+  success: 'shop.freeConfirmed',
+  expired: 'shop.freeExpired',
 } as const
 
 function download(actions: DeliveryActions, order: DeliveredOrder, stage: DownloadStage): DeliveryParts {

@@ -94,6 +94,13 @@ test('a paid model is recorded, downloaded and shown among the models', async ()
   expect(bridge.journal.slice(-3)).toEqual(['shopDownloadModel', 'refresh models', 'page models'])
 })
 
+test('a free model comes at once, and nobody is asked to pay', async () => {
+  void delivery.showPaymentModal({ ...payment, amount: '0.00' }, product, false)
+  expect(windows[0]?.stages).toMatchObject([{ status: 'pending', code: '' }])
+  await vi.advanceTimersByTimeAsync(1500)
+  expect(stages()).toEqual(['pending', 'success', 'download', 'delivered'])
+})
+
 test('the shop asks 180 times for a payment, then each minute, so that users who pay late get their model', async () => {
   bridge.answers.shopCheckPayment = [new Promise(resolve => setTimeout(resolve, 34_000, pending)), pending]
   void delivery.showPaymentModal(payment, product, false)

@@ -13,7 +13,7 @@ import { type DownloadEnd, ModelDownloads } from './model-downloads.ts'
 import { paymentCode } from './payment-code.ts'
 import { PaymentWatch } from './payment-watch.ts'
 import { markNotFound, purchaseOf, type ShownProduct } from './purchase-records.ts'
-import { isAuthorizationPlatform } from './shop-pricing.ts'
+import { isAuthorizationPlatform, isFree } from './shop-pricing.ts'
 
 /** Milliseconds for which the user can read that the payment has arrived. */
 const paidNoticeMs = 1500
@@ -52,7 +52,8 @@ export class Delivery {
     const { product_id: productId } = product
     const number = payment.order_id || payment.out_trade_no || ''
     if (withLetter) rememberLetterOrder(payment)
-    const stage = { kind: 'payment', payment, code: paymentCode(payment), withLetter, status: 'pending' } as const
+    const code = isFree(payment.amount) ? '' : paymentCode(payment)
+    const stage = { kind: 'payment', payment, code, withLetter, status: 'pending' } as const
     const window = new DeliveryWindow({ isRepeated: false, product, stage, goTo })
     const needsLetter = isAuthorizationPlatform(payment.platform)
     let isPaid = false
@@ -82,6 +83,7 @@ export class Delivery {
       },
     })
     this.#payment = watch
+    if (isFree(payment.amount)) watch.start()
     await window.open()
     watch.stop()
     if (!isPaid) await this.#findLatePayment(product)

@@ -31,6 +31,11 @@ export class PaymentWatch {
     this.#listener = listener
   }
 
+  /** Starts at once, without leaving the buyer time to pay. */
+  start(): void {
+    this.#poll.start()
+  }
+
   stop(): void {
     this.#isOver = true
     clearTimeout(this.#start)

@@ -64,6 +64,11 @@ function readPrice(value: unknown): number | null {
   return Number.isFinite(amount) && amount >= 0 ? amount : null
 }
 
+/** True for an amount of zero, which no payment app accepts. */
+export function isFree(amount: unknown): boolean {
+  return readPrice(amount) === 0
+}
+
 /** Formats an amount. Empty when it can't be read: a wrong amount would be worse than none. */
 export function yuan(value: unknown): string {
   const amount = readPrice(value)

@@ -4,8 +4,9 @@ import { blankState } from '../../../services/cp-state.ts'
 import { cpStateStore } from '../../../services/cp-state-store.ts'
 import type { Panel } from '../panel.ts'
 import { CPModelStylesTab } from './model-styles-tab.ts'
-import { StyleRecord } from './style-record.ts'
+import { type StyleChoice, StyleRecord, unchanged } from './style-record.ts'
 import { StyleSync } from './style-sync.ts'
+import { shownState } from './styles-view.ts'
 
 const { bridge } = await vi.hoisted(() => import('../../../services/fake-bridge.ts'))
 
@@ -243,6 +244,20 @@ test.each([
   ['model-style:nim', 'cp.modelStyles.workflowResourceName'],
 ])('the material %s', (id, name) => {
   expect(tab.resolveWorkflowResource(id)?.name).toBe(name)
+})
+
+const hidden = { enabled: true, color: '#ff0000', isCovered: true }
+const seen = { enabled: true, color: '#00ff00', excludeSceneLighting: true }
+test.each([
+  ['of which some are visible', 'active', [hidden, seen], 'active'],
+  ['that a colour overlay covers', 'active', [hidden, { enabled: true }, { ...seen, enabled: false }], 'covered'],
+  ['that have yet to arrive', 'pending', [hidden], 'pending'],
+  ['of other models', 'waiting_model', [{ color: '#ff0000' }], 'idle'],
+])('the tab says what viewers see of colours %s', (_which, reported, looks, shown) => {
+  const cards = looks.map(({ isCovered = false, ...look }: StyleChoice & { isCovered?: boolean }) => {
+    return { group: group('hair'), setting: { ...unchanged, ...look }, isCovered, resourceID: null }
+  })
+  expect(shownState(reported, cards)).toBe(shown)
 })
 
 test('a workflow begins with the newest colours, also one that was just being dragged', async () => {

@@ -266,11 +266,12 @@ export class CPModelStylesTab extends CPTabBase {
   #content(catalog: ArtMeshGroupCatalog): TemplateResult {
     const { loading } = this
     const { status, error } = this.#sync
-    const cards = this.#cards(catalog)
-    // The live bridge reports that it waits for a model with colours, but the loaded model has none
-    const isPlain = status?.state === 'waiting_model' && !cards.some(({ setting }) => setting.enabled)
-    const state = isPlain ? 'idle' : (status?.state ?? (loading ? 'loading' : 'idle'))
-    return stylesView({ catalog, cards, status: { state, error: error || (status?.lastError ?? '') } })
+    const state = status?.state ?? (loading ? 'loading' : 'idle')
+    return stylesView({
+      catalog,
+      cards: this.#cards(catalog),
+      status: { state, error: error || (status?.lastError ?? '') },
+    })
   }
 
   #cards({ model, groups }: ArtMeshGroupCatalog): readonly StyleCard[] {

@@ -19,10 +19,15 @@ export interface StyleCard {
 
 /** The card of a group, with a small portrait in the group's colour. */
 export function styleCard(card: StyleCard): TemplateResult {
-  const { group, setting, resourceID } = card
+  const { group, setting, isCovered, resourceID } = card
   const standardKey = standardKeyOf(group)
   const isReady = resourceID !== null
-  const classes = { enabled: setting.enabled, unavailable: !group.available, 'workflow-ready': isReady }
+  const classes = {
+    enabled: setting.enabled,
+    covered: isCovered,
+    unavailable: !group.available,
+    'workflow-ready': isReady,
+  }
   return html`
     <article class="cp-style-card ${classMap(classes)}" data-style-group=${encodeURIComponent(groupKeyOf(group))}
       style="--style-accent: ${setting.color}" draggable=${isReady ? 'true' : nothing}

@@ -32,7 +32,7 @@ export function stylesView({ catalog, cards, status }: StylesProps): TemplateRes
       </div>
       ${actions({ canEnable: groups.some(({ available }) => available), canDisable: groups.length > 0 })}
     </header>
-    ${statusLine(status)}
+    ${statusLine({ ...status, state: shownState(status.state, cards) })}
     <p class="cp-style-note">${i18n.t('cp.modelStyles.tintHint')}</p>
     ${standardGroups.length > 0 ? guide(standardGroups) : nothing}
     ${
@@ -65,6 +65,17 @@ function actions({ canEnable, canDisable }: { readonly canEnable: boolean; reado
   `
 }
 
+/** Corrects the reported state, since the live bridge doesn't know what viewers see of the loaded model. */
+export function shownState(reported: string, cards: readonly StyleCard[]): string {
+  const enabled = cards.filter(({ setting }) => setting.enabled)
+  // The live bridge waits for a model with colours, but the loaded model has none
+  if (reported === 'waiting_model' && enabled.length === 0) return 'idle'
+  // A colour overlay spares only groups that are excluded from scene lighting
+  const isAllCovered =
+    enabled.some(({ isCovered }) => isCovered) && !enabled.some(({ setting }) => setting.excludeSceneLighting)
+  return reported === 'active' && isAllCovered ? 'covered' : reported
+}
+
 function statusLine({ state, error }: StatusProps): TemplateResult {
   const text = Object.hasOwn(statusTexts, state) ? statusTexts[state] : statusTexts.idle
   return html`
@@ -76,6 +87,7 @@ function statusLine({ state, error }: StatusProps): TemplateResult {
 
 const statusTexts: Readonly<Record<string, string>> = {
   active: 'cp.modelStyles.status.active',
+  covered: 'cp.modelStyles.status.covered',
   pending: 'cp.modelStyles.status.pending',
   waiting_model_ready: 'cp.modelStyles.status.pending',
   disconnected: 'cp.modelStyles.status.disconnected',

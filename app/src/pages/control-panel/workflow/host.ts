@@ -119,6 +119,17 @@ export interface StepDisplay {
   readonly kind: string
   /** True when the step's target no longer exists. */
   readonly missing: boolean
+  /** Why a run skips the step. Null unless the target is missing. */
+  readonly skipReason: SkipReason | null
   /** True when the model must be reloaded before the step can run. */
   readonly needsReload: boolean
+}
+
+/** Text keys. */
+export interface SkipReason {
+  /** In two or three words. */
+  readonly label: string
+  readonly sentence: string
+  /** Part of the warning before a run, with the `{names}` of all steps that have this reason. */
+  readonly warning: string
 }

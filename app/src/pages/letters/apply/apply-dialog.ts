@@ -9,7 +9,7 @@ import type { DialogControls } from '../../../utils/dialog-fields.ts'
 import { dialogManager } from '../../../utils/dialog-manager.ts'
 import { showToast, showWarning } from '../../../utils/toast.ts'
 import { accountMail } from '../../account/signed-in.ts'
-import { characterName, charactersIn } from '../characters.ts'
+import { type Character, characterName, charactersIn } from '../characters.ts'
 import { DouyinUidTutorialAutoOpen, getDouyinUidTutorial } from '../guide/uid-tutorial.ts'
 import { letterForm } from '../letter-form.ts'
 import type { LetterPreset } from '../letter-records.ts'
@@ -82,7 +82,8 @@ async function prepareForm(
   const known = new Map(characters.map(character => [character.name, character]))
   // An existing letter may belong to any model
   const offered = letter ? entries : entries.filter(canHaveLetter)
-  const models = offered.map(characterName).map(name => known.get(name) ?? { name, orderId: '', wherebuy: '' })
+  const names = [...new Set(offered.map(characterName))]
+  const models = names.map(name => known.get(name) ?? { name, orderId: '', wherebuy: '' })
   if (!letter && models.length === 0) return refuse('未找到模型，请先设置VTS路径并扫描模型')
   const platformState = new DouyinApplyPlatformState(letter?.platform ?? letterForm.DEFAULT_APPLY_PLATFORM)
   const streamerIdVerifier = createStreamerIdVerifier({
@@ -94,7 +95,7 @@ async function prepareForm(
   })
   platformState.attachVerifier(streamerIdVerifier)
   return {
-    letter,
+    letter: letter && withChannel(letter, characters),
     isNew,
     intent,
     savedInfo: { mail: accountMail(), ...configService.getUserInfo(), ...(userInfo.success && userInfo.user_info) },
@@ -102,6 +103,14 @@ async function prepareForm(
     platformState,
     streamerIdVerifier,
   }
+}
+
+/** Adds where the letter's model was bought, since the letter service doesn't always know it. */
+function withChannel(letter: LetterPreset, characters: readonly Character[]): LetterPreset {
+  const order =
+    characters.find(({ orderId }) => orderId === letter.order_id) ??
+    characters.findLast(({ name }) => name === letter.character_name)
+  return { wherebuy: order?.wherebuy ?? '', ...letter }
 }
 
 /** True for encrypted models. Only these are sold, and only sold models have letters. */

@@ -152,8 +152,7 @@ function platformField({ platformState }: ApplyForm): DialogField {
 /** Field for the sales channel. An unknown stored channel is added to the options. */
 function channelField({ letter, models }: ApplyForm): DialogField {
   const known = letterForm.WHEREBUY_OPTIONS
-  const stored = [letter?.wherebuy, ...models.slice(0, 1).map(({ wherebuy }) => wherebuy)]
-  const value = firstFilledText(...stored, known[0]?.value)
+  const value = firstFilledText(letter?.wherebuy, models[0]?.wherebuy, known[0]?.value)
   const isKnown = known.some(option => option.value === value)
   const choices = isKnown ? known : [...known, ...options(value)]
   return { name: 'wherebuy', label: '购买渠道', type: 'select', required: true, value, options: choices }

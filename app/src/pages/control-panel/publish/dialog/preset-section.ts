@@ -1,7 +1,6 @@
 import { html, type TemplateResult } from 'lit-html'
 import { i18n } from '../../../../services/i18n.ts'
 import type { WorkflowScript } from '../../workflow/workflow-records.ts'
-import { livePresetWorkflowDisplayName } from '../ids/package-names.ts'
 import { numberInput, textArea, textInput } from './fields.ts'
 import { mediaField, mediaTypes } from './media-field.ts'
 import type { PresetField } from './publish-form.ts'
@@ -25,7 +24,7 @@ export function presetSection(script: WorkflowScript, { form, redraw }: FormView
   return html`
     <section class="publish-preset">
       <header>
-        <strong>${livePresetWorkflowDisplayName(script)}</strong>
+        <strong>${script.name}</strong>
         <p class="field-hint">${i18n.t('publish.presetsHint')}</p>
       </header>
       ${file('coverPath', i18n.t('publish.presetCover'), mediaTypes.cover)}

@@ -4,7 +4,6 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { icon } from '../../../../components/icon.ts'
 import { i18n } from '../../../../services/i18n.ts'
 import type { WorkflowScript } from '../../workflow/workflow-records.ts'
-import { livePresetWorkflowDisplayName } from '../ids/package-names.ts'
 import type { PublishGroup } from '../layout.ts'
 import type { OrderDragHandler } from './order-drag.ts'
 import type { PublishForm } from './publish-form.ts'
@@ -74,12 +73,12 @@ function groupSection(group: PublishGroup, props: FormViewProps): TemplateResult
 }
 
 function scriptRow(script: WorkflowScript, props: FormViewProps): TemplateResult {
-  const { id, steps } = script
+  const { id, name, steps } = script
   return html`
     <div class="publish-row ${props.drag.isDragged('script', id) ? 'is-dragging' : ''}" draggable="true" data-script-id=${id}>
       ${dragHandle}
       <label class="checkbox">
-        ${tickBox(props, [script])}<span class="share-name">${livePresetWorkflowDisplayName(script)}</span>
+        ${tickBox(props, [script])}<span class="share-name">${name}</span>
       </label>
       <span class="share-type">${i18n.t('publish.stepCount', { count: steps.length })}</span>
     </div>

@@ -1,6 +1,6 @@
 import { isNotLoaded } from '../../../../stage/strategies.ts'
 import type { Panel } from '../../panel.ts'
-import type { ReloadMarks } from '../../resource.ts'
+import type { ReloadMarks, TabResource } from '../../resource.ts'
 import type { WorkflowCatalog } from '../catalog.ts'
 import { loadsOtherModel } from '../reload/steps-needing-reload.ts'
 import type { WorkflowScript } from '../workflow-records.ts'
@@ -18,6 +18,7 @@ export class CatalogSnapshot {
   readonly #catalog: WorkflowCatalog
   readonly #panel: Panel
   readonly #modules = new Map<string, Map<string, KnownResource | null>>()
+  readonly #names = new Map<string, ReadonlySet<string>>()
   #loadsOtherModel = false
   #script: WorkflowScript | null = null
   #changes: ReturnType<typeof expressionChanges> | null = null
@@ -47,6 +48,20 @@ export class CatalogSnapshot {
     return !isNotLoaded(this.#panel, moduleId)
   }
 
+  get isModelLoaded(): boolean {
+    return this.#panel.modelInfo !== null
+  }
+
+  /** True when the tab has a card with this name. */
+  hasName(moduleId: string, name: string): boolean {
+    let names = this.#names.get(moduleId)
+    if (!names) {
+      names = new Set(this.#listResources(moduleId).map(resource => resource.name))
+      this.#names.set(moduleId, names)
+    }
+    return names.has(name)
+  }
+
   /** Returns whether the step turns its expressions on or off, such as "on, off". Empty if it does neither. */
   expressionChange(stepId: string): string {
     const { hotkeys } = this.#panel
@@ -59,17 +74,21 @@ export class CatalogSnapshot {
   }
 
   #loadModule(moduleId: string): Map<string, KnownResource | null> {
-    const listed = this.#catalog.getTab(moduleId)?.listWorkflowResources() ?? []
     const known = new Map<string, KnownResource | null>(
-      listed.map(resource => [`${resource.type}:${resource.id}`, resource]),
+      this.#listResources(moduleId).map(resource => [`${resource.type}:${resource.id}`, resource]),
     )
     this.#modules.set(moduleId, known)
     return known
   }
 
+  #listResources(moduleId: string): readonly TabResource[] {
+    return this.#catalog.getTab(moduleId)?.listWorkflowResources() ?? []
+  }
+
   /** Clears the cache. `script`: the workflow that is drawn next. */
   reset(script: WorkflowScript): void {
     this.#modules.clear()
+    this.#names.clear()
     this.#script = script
     this.#changes = null
     this.#loadsOtherModel = loadsOtherModel(this.#panel, script.steps)

@@ -8,6 +8,8 @@ const resources: Readonly<Record<string, { readonly name: string; readonly requi
 }
 const tabs = {
   isListLoaded: (moduleId: string) => moduleId !== 'items',
+  isModelLoaded: true,
+  hasName: (moduleId: string, name: string) => moduleId === 'expressions' && name === 'Star eyes',
   resolveResource: vi.fn((_module: string, id: string) => resources[id] ?? null),
 }
 
@@ -34,6 +36,17 @@ test.each([
 ])('shows %s', (_what, raw, expected) => {
   const step = normalizedStep({ moduleId: 'expressions', targetName: 'Old name', targetId: 'x', ...raw })
   expect(workflowGetStepDisplay(step, 'expressions', tabs)).toMatchObject(expected)
+})
+
+test.each([
+  ['expression', 'expressions', 'Halo', true, 'workflow.notInThisModel'],
+  ['expression', 'expressions', 'Star eyes', true, 'workflow.forOtherModel'],
+  ['expression', 'expressions', 'Star eyes', false, 'cp.noModelLoaded'],
+  ['background', 'backgrounds', 'Star eyes', true, 'workflow.missingResource'],
+  ['modelFolder', 'models', 'Star eyes', true, 'workflow.onlySorts'],
+])('a lost %s of %s, "%s", says why it is skipped', (type, moduleId, targetName, isModelLoaded, label) => {
+  const step = normalizedStep({ type, moduleId, targetName, targetId: 'x' })
+  expect(workflowGetStepDisplay(step, '', { ...tabs, isModelLoaded }).skipReason).toMatchObject({ label })
 })
 
 test.each([

@@ -5,7 +5,7 @@ import { i18n } from '../../../../services/i18n.ts'
 import { inUserLanguage } from '../../../../services/user-language.ts'
 import { needsModelReload, type TabResource } from '../../resource.ts'
 import { moduleDefinitions, type TabDefinition } from '../../tab-definitions.ts'
-import type { StepDisplay } from '../host.ts'
+import type { SkipReason, StepDisplay } from '../host.ts'
 import { containsTarget } from '../run/item-scene-steps.ts'
 import { hasFixedLength } from '../step-factory.ts'
 import {
@@ -42,12 +42,10 @@ function moduleOf(moduleId: string): TabDefinition | undefined {
   return Object.values(moduleDefinitions).find(({ tabId }) => tabId === moduleId)
 }
 
+type StepCatalog = Pick<CatalogSnapshot, 'resolveResource' | 'isListLoaded' | 'isModelLoaded' | 'hasName'>
+
 /** Returns the step's current name, its icon and colour, and whether its target is missing or needs a reload. */
-export function workflowGetStepDisplay(
-  step: WorkflowStep,
-  activeModuleId: string,
-  catalog: Pick<CatalogSnapshot, 'resolveResource' | 'isListLoaded'>,
-): StepDisplay {
+export function workflowGetStepDisplay(step: WorkflowStep, activeModuleId: string, catalog: StepCatalog): StepDisplay {
   const { type } = step
   const moduleId = step.moduleId || activeModuleId
   const isSpecial = moduleId === arrangement.id || type === 'wait' || type === 'manual'
@@ -64,26 +62,38 @@ export function workflowGetStepDisplay(
     color: stored.color === defaultStyle.color ? defaults.color : stored.color,
     kind: workflowModuleLabel(step.moduleId, filledText(step.moduleLabel, step.moduleId)),
     missing,
+    skipReason: missing ? skipReasonOf(type, moduleId, name, catalog) : null,
     needsReload: !missing && (needsModelReload(step) || needsModelReload(resource)),
   }
 }
 
-/** Returns the text keys that say why a step without its target is skipped: in two words, and as a sentence. */
-export function skipReasonOf({ type, moduleId }: Pick<WorkflowStep, 'type' | 'moduleId'>): SkipReason {
-  if (isSortingFolder(type)) return skipReasons.folder
-  return moduleId === 'expressions' || moduleId === 'modelStyles' ? skipReasons.model : skipReasons.resource
-}
-
-interface SkipReason {
-  readonly name: string
-  readonly sentence: string
+/** Returns why a step without its target is skipped. */
+function skipReasonOf(type: string, moduleId: string, name: string, catalog: StepCatalog): SkipReason {
+  if (isSortingFolder(type)) return skipReasons.onlySorts
+  if (moduleId !== 'expressions' && moduleId !== 'modelStyles') return skipReasons.notFound
+  if (!catalog.isModelLoaded) return skipReasons.noModel
+  // The loaded model can have a card of the same name: "not in this model" would contradict the card
+  return catalog.hasName(moduleId, name) ? skipReasons.ofOtherModel : skipReasons.notInModel
 }
 
 const skipReasons = {
-  /** Expressions and model styles belong to one model. Another model may have this one. */
-  model: { name: 'workflow.notInThisModel', sentence: 'workflow.notInThisModelSkip' },
-  folder: { name: 'workflow.onlySorts', sentence: 'workflow.onlySortsSkip' },
-  resource: { name: 'workflow.missingResource', sentence: 'workflow.missingRuntimeSkip' },
+  onlySorts: { label: 'workflow.onlySorts', sentence: 'workflow.onlySortsSkip', warning: 'workflow.lostFolders' },
+  notFound: {
+    label: 'workflow.missingResource',
+    sentence: 'workflow.missingRuntimeSkip',
+    warning: 'workflow.lostTargets',
+  },
+  noModel: { label: 'cp.noModelLoaded', sentence: 'cp.noModelLoaded', warning: 'cp.noModelLoaded' },
+  notInModel: {
+    label: 'workflow.notInThisModel',
+    sentence: 'workflow.notInThisModelSkip',
+    warning: 'workflow.notInModel',
+  },
+  ofOtherModel: {
+    label: 'workflow.forOtherModel',
+    sentence: 'workflow.forOtherModelSkip',
+    warning: 'workflow.ofOtherModel',
+  },
 } as const satisfies Record<string, SkipReason>
 
 /**

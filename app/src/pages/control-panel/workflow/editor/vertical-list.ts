@@ -11,7 +11,7 @@ import type { StepDisplay, WorkflowHost } from '../host.ts'
 import { type StepSize, workflowEstimateStepSize } from '../step-size.ts'
 import { formatMs, stepLength } from '../timeline-model.ts'
 import type { WorkflowScript, WorkflowStep } from '../workflow-records.ts'
-import { moduleIcon, skipReasonOf } from './step-display.ts'
+import { moduleIcon } from './step-display.ts'
 
 /** Pixels from one row to the next, as `workflow.css` lays them out. */
 export const rowPitch = 70
@@ -59,13 +59,12 @@ export interface RowState {
 export function workflowBuildStepPreview(
   step: WorkflowStep,
   { laneClass = 'size-sm' }: Partial<StepSize>,
-  { name, icon: glyph, color, kind, missing, needsReload }: StepDisplay,
+  { name, icon: glyph, color, kind, skipReason, needsReload }: StepDisplay,
   { position, expressionChange, isSelected, isRunning, isEdited }: RowState,
 ): TemplateResult {
-  const state = missing ? 'missing' : needsReload ? 'needs-reload' : 'ready'
-  const skipReason = skipReasonOf(step)
+  const state = skipReason ? 'missing' : needsReload ? 'needs-reload' : 'ready'
   const description = expressionChange || kind
-  const note = missing ? skipReason.sentence : needsReload ? 'workflow.needsReloadBeforeRun' : 'workflow.readyToRun'
+  const note = skipReason ? skipReason.sentence : needsReload ? 'workflow.needsReloadBeforeRun' : 'workflow.readyToRun'
   const classes = {
     [laneClass]: true,
     [state]: true,
@@ -82,7 +81,7 @@ export function workflowBuildStepPreview(
       <div class="cp-wf-row-lead"><span class="cp-wf-row-number">${position}</span>${moduleIcon(step.moduleId, glyph)}</div>
       <div class="cp-wf-row-title">
         <div class="cp-wf-clip-name" title=${name}><span>${name}</span></div>
-        <div class="cp-wf-clip-module">${missing ? `${description} · ${i18n.t(skipReason.name)}` : description}</div>
+        <div class="cp-wf-clip-module">${skipReason ? `${description} · ${i18n.t(skipReason.label)}` : description}</div>
       </div>
       <div class="cp-wf-row-times">
         <span>${timingOf(step)}</span>

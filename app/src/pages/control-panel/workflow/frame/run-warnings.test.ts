@@ -4,8 +4,10 @@ vi.hoisted(() => import('../../../../services/fake-bridge.ts'))
 
 import { useTexts } from '../../../../i18n/use-texts.ts'
 import { CPPlaybackCleanup } from '../cleanup/playback-cleanup.ts'
+import { workflowGetStepDisplay } from '../editor/step-display.ts'
 import type { WorkflowHost } from '../host.ts'
 import { normalizedScript } from '../normalize.ts'
+import type { WorkflowStep } from '../workflow-records.ts'
 import type { PendingReload } from './preflight.ts'
 import { runWarnings } from './run-warnings.ts'
 
@@ -23,6 +25,12 @@ const tabs = {
   items: { _items: [] as object[] },
   postfx: { _shownEffects: { activePreset: '', activeEffectCount: 0 } },
 }
+const catalog = {
+  isListLoaded: () => true,
+  isModelLoaded: true,
+  hasName: (_moduleId: string, name: string) => hotkeys.some(hotkey => hotkey.name === name),
+  resolveResource: (_moduleId: string, id: string) => (/^(lost|other)/.test(id) ? null : { name: id }),
+}
 const host = {
   _run: null,
   cp: {
@@ -30,10 +38,7 @@ const host = {
     modelInfo: { modelID: 'ink' },
     getTab: (id: string) => tabs[id as keyof typeof tabs],
   },
-  _resolveStepDisplay: ({ targetId }: { targetId: string }) => ({
-    name: targetId.replace(/^other /, ''),
-    missing: /^(lost|other)/.test(targetId),
-  }),
+  _resolveStepDisplay: (step: WorkflowStep) => workflowGetStepDisplay(step, '', catalog),
 } as unknown as WorkflowHost
 
 /** Returns the warnings for steps such as `expression smile`, a second apart. */
@@ -46,7 +51,9 @@ const warningsFor = (steps: string, pending: PendingReload | null = null) => {
   const script = normalizedScript({
     steps: steps.split(', ').map((text, index) => {
       const [type = '', ...name] = text.split(' ')
-      return { type, moduleId: moduleIds[type] ?? `${type}s`, targetId: name.join(' '), startMs: index * 1000 }
+      const targetId = name.join(' ')
+      const targetName = targetId.replace(/^other /, '')
+      return { type, moduleId: moduleIds[type] ?? `${type}s`, targetId, targetName, startMs: index * 1000 }
     }),
   })
   return runWarnings(host, script, pending).join('\n')

@@ -5,7 +5,6 @@ import type { HotkeyRecord, Panel } from '../../panel.ts'
 import type { WorkflowHost } from '../host.ts'
 import { stepsOfLoadedModel } from '../reload/steps-needing-reload.ts'
 import { isItemSceneStep } from '../run/item-scene-steps.ts'
-import { isSortingFolder } from '../step-types.ts'
 import { getAudios } from '../timeline-model.ts'
 import type { WorkflowScript, WorkflowStep } from '../workflow-records.ts'
 import { clearedFirst } from './cleared-first.ts'
@@ -54,18 +53,8 @@ function scenesNeedingReload(panel: Panel, script: WorkflowScript): readonly Wor
 }
 
 function missingReasons(host: WorkflowHost, steps: readonly WorkflowStep[]): string {
-  const byReason = Map.groupBy(steps, step => reasonFor(host, step))
+  const byReason = Map.groupBy(steps, step => host._resolveStepDisplay(step).skipReason?.warning ?? '')
   return [...byReason].map(([key, missing]) => i18n.t(key, { names: namesOf(host, missing) })).join('; ')
-}
-
-function reasonFor(host: WorkflowHost, step: WorkflowStep): string {
-  const { modelInfo, hotkeys } = host.cp
-  if (isSortingFolder(step.type)) return 'workflow.lostFolders'
-  if (step.moduleId !== 'expressions' && step.moduleId !== 'modelStyles') return 'workflow.lostTargets'
-  if (!modelInfo) return 'cp.noModelLoaded'
-  // The current model can have an expression of the same name: "not in this model" would contradict its card
-  const { name } = host._resolveStepDisplay(step)
-  return hotkeys.some(hotkey => hotkey.name === name) ? 'workflow.ofOtherModel' : 'workflow.notInModel'
 }
 
 function namesOf(host: WorkflowHost, steps: readonly WorkflowStep[]): string {

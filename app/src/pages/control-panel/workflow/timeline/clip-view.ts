@@ -3,7 +3,7 @@ import { classMap } from 'lit-html/directives/class-map.js'
 import { icon } from '../../../../components/icon.ts'
 import { i18n } from '../../../../services/i18n.ts'
 import { type Clip, lengthOf } from '../clips/clip.ts'
-import { moduleIcon, skipReasonOf } from '../editor/step-display.ts'
+import { moduleIcon } from '../editor/step-display.ts'
 import type { WorkflowHost } from '../host.ts'
 import { formatMs } from '../timeline-model.ts'
 import type { WorkflowAudioClip, WorkflowStep } from '../workflow-records.ts'
@@ -21,7 +21,7 @@ export function clipView(host: WorkflowHost, drawn: DrawnClip): TemplateResult {
 }
 
 function stepClip(host: WorkflowHost, drawn: DrawnClip, step: WorkflowStep): TemplateResult {
-  const { name, icon: glyph, color, kind, missing, needsReload } = host._resolveStepDisplay(step)
+  const { name, icon: glyph, color, kind, missing, skipReason, needsReload } = host._resolveStepDisplay(step)
   const isResizable = !host._stepHasFixedDuration(step)
   const classes = {
     ...statesOf(host, drawn),
@@ -32,14 +32,13 @@ function stepClip(host: WorkflowHost, drawn: DrawnClip, step: WorkflowStep): Tem
     missing,
     'needs-reload': needsReload,
   }
-  const skipReason = skipReasonOf(step)
   const clipIcon = missing ? icon('triangle-alert', glyph) : moduleIcon(step.moduleId, glyph)
   return html`
     <div class="cp-wf-timeline-clip cp-wf-step-row ${classMap(classes)}" data-step-id=${step.id} data-clip-kind="step"
       data-module-id=${step.moduleId} data-step-type=${step.type} style=${styleOf(drawn, color)}>
       ${isResizable ? edge('left', 'workflow.resizeStartTitle') : nothing}
-      <div class="cp-wf-clip-name" title=${missing ? `${name} · ${i18n.t(skipReason.sentence)}` : name}>${clipIcon}<span>${name}</span></div>
-      <div class="cp-wf-clip-module">${missing ? i18n.t(skipReason.name) : host._expressionChange(step) || kind}</div>
+      <div class="cp-wf-clip-name" title=${skipReason ? `${name} · ${i18n.t(skipReason.sentence)}` : name}>${clipIcon}<span>${name}</span></div>
+      <div class="cp-wf-clip-module">${skipReason ? i18n.t(skipReason.label) : host._expressionChange(step) || kind}</div>
       <div class="cp-wf-clip-time">${timesOf(drawn.clip)}</div>
       <div class="cp-wf-clip-actions">
         ${button('cp-wf-step-config', { stepId: step.id }, 'workflow.editStep', icon('settings', '⚙'))}
