@@ -343,6 +343,24 @@ test('Windows brings the runtime up without a launcher, and leaves it until that
   expect(await run('runtime-mount-status', ...onNewLetter)).toMatchObject({ active: false, watchdog_active: false })
 })
 
+test('each use of VTube Studio can be taken back, although Light Mode keeps the runtime in between', async () => {
+  await run('launch-all')
+  await run('runtime-register-autostart')
+  start('runtime-watchdog', ...quickly)
+  const session = () =>
+    JSON.parse(readFileSync(path.join(home, 'TavrinLauncher/runtime/O/runtime.json'), 'utf8')).vtsSession
+  for (const look of ['blue', 'red']) {
+    await run('launch-all')
+    change('Mochi', 'look.txt', look)
+    const before = session()
+    await vts.quit()
+    await until(async () => session() !== before)
+  }
+  expect(await run('restore-previous')).toMatchObject({ mode: 'previous_restored', restored_count: 1 })
+  expect(await looks()).toEqual({ Mochi: 'blue', Yuzu: null })
+  await run('runtime-unregister-autostart')
+})
+
 test('an uninstaller removes the entries of its own program and of one that is gone, and no others', async () => {
   const startKey = String.raw`SOFTWARE\Microsoft\Windows\CurrentVersion\Run`
   const [other, moved] = ['other', 'moved'].map(name => path.join(home, name, 'resources', 'backend.exe')) as [

@@ -22,7 +22,8 @@ export async function isAbandoned({ letter, mode, vtsFolder }: RuntimeRecord): P
 export async function continueRuntime(runtime: RuntimeRecord): Promise<RuntimeRecord> {
   if (!(await isAbandoned(runtime))) return runtime
   const { isOnDisk, models } = runtime
-  const next = { ...runtime, session: newSession(), models: isOnDisk ? models : models.map(withoutStamp) }
+  const { vtsSession: _, ...continued } = runtime
+  const next = { ...continued, session: newSession(), models: isOnDisk ? models : models.map(withoutStamp) }
   try {
     await forEachModel(runtime, async model => {
       if ((await saveModelChanges(runtime, model)) === 'unusable') warnOfDiscarded([model.name])

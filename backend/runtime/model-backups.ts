@@ -11,7 +11,7 @@ import { isDiskFull } from '../disk-errors.ts'
 import { reasonTextOf } from '../failures.ts'
 import { readJsonFile } from '../json-file.ts'
 import { warnUser } from '../notices.ts'
-import { cacheFile, cacheFolder, describe, modelIn } from './model-cache.ts'
+import { cacheFile, cacheFolder, describe, modelIn, type SavedState } from './model-cache.ts'
 
 /** Backs up the user's changes to encrypted models before a reset deletes them, and undoes resets. */
 
@@ -149,6 +149,31 @@ async function resetsSince(backup: string): Promise<readonly string[]> {
 
 async function ownResets(): Promise<readonly string[]> {
   return (await ownBackups()).filter(name => name.startsWith('reset'))
+}
+
+/** States of models that a reset or restore has replaced. */
+export interface ReplacedStates {
+  readonly models: readonly string[]
+  /** Name of the backup that holds them. */
+  readonly backup: string
+}
+
+/** Finds the states that only backups hold, or that an earlier restore has replaced. The last replaced come first. */
+export async function findReplacedStates(models: readonly SavedState[]): Promise<readonly ReplacedStates[]> {
+  const [lastSave = ''] = models.map(({ savedAt }) => savedAt).sort((one, other) => (one > other ? -1 : 1))
+  // Restores since the last change have replaced only states that the user has just seen
+  const backups = (await ownBackups()).filter(name => !name.startsWith('restore') || timeIn(name) < lastSave)
+  // A backup that can't be read now costs only itself
+  const { found } = await readEach(backups.toReversed(), async backup => {
+    const timeOf = (name: string) => describe(path.join(filesOf(backup), `${name}.cache`))?.savedAt
+    return { backup, states: models.map(({ name }) => ({ name, savedAt: timeOf(name) })) }
+  })
+  const known = new Set(models.flatMap(({ name, savedAt, olderSavedAt }) => [name + savedAt, name + olderSavedAt]))
+  return found.flatMap(({ backup, states }) => {
+    const replaced = states.filter(({ name, savedAt }) => savedAt && !known.has(name + savedAt))
+    for (const { name, savedAt } of replaced) known.add(name + savedAt)
+    return replaced.length > 0 ? [{ backup, models: replaced.map(({ name }) => name) }] : []
+  })
 }
 
 /** Restores all models of a backup after a failure. Keeps the backup if one of them can't be restored now. */

@@ -49,7 +49,8 @@ export async function saveChanges(model: string, session: string, { files, expre
   const file = cacheFile(model)
   const before = describe(file)
   const changesBefore = before && before.session !== session ? readIfIntact(file) : null
-  const isUnchanged = before !== null && changesBefore !== null && areSameChanges(changesBefore, files)
+  const isUnchanged =
+    before !== null && changesBefore !== null && areSameChanges(changesBefore, files, before.expressions)
   const state = isUnchanged ? before : { session, savedAt: new Date().toISOString() }
   const content = seal({ model, session: state.session, savedAt: state.savedAt, expressions }, files)
   // Write the copy last: a virus scanner then checks both new files at the same time
@@ -230,8 +231,10 @@ export interface SavedState {
   /** Name of the files with the changes, without extension. */
   readonly name: string
   readonly hasChanges: boolean
-  /** True when the state before the last session is saved, too. False after a restore: that state is newer then. */
-  readonly hasOlderState: boolean
+  /** Time of the state before the last session; empty without one. */
+  readonly olderSavedAt: string
+  /** True when a restore has replaced a newer state, which is saved in place of the older one. */
+  readonly isRestored: boolean
   /** The session that has made the newest changes, and the time of its last save in ISO 8601; empty without changes. */
   readonly session: string
   readonly savedAt: string
@@ -244,10 +247,10 @@ export function savedStateOf(model: string): SavedState {
     const { session, savedAt } = describe(file) ?? { session: '', savedAt: '' }
     const name = modelIn(path.basename(file))
     const before = describe(`${file}.bak`)?.savedAt ?? ''
-    const hasOlderState = before !== '' && before < savedAt
-    return { name, hasChanges: hasChanges(model), hasOlderState, session, savedAt }
+    const isRestored = before > savedAt
+    return { name, hasChanges: hasChanges(model), olderSavedAt: isRestored ? '' : before, isRestored, session, savedAt }
   } catch {
-    return { name: ownFileName(model), hasChanges: true, hasOlderState: false, session: '', savedAt: '' }
+    return { name: ownFileName(model), hasChanges: true, olderSavedAt: '', isRestored: false, session: '', savedAt: '' }
   }
 }
 

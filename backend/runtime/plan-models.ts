@@ -1,7 +1,8 @@
 import { readEach } from '../../platform/read-each.ts'
-import { reasonTextOf, type Text } from '../failures.ts'
+import { reasonTextOf, stackOf, type Text } from '../failures.ts'
 import { fileStamp, stemOf } from '../models/encrypted-models.ts'
 import { warnUser } from '../notices.ts'
+import { writeLog } from '../output.ts'
 import { installationAt, runningProgram } from '../vts/installation.ts'
 import { findDamage, unreadable } from './damaged-models.ts'
 import { modelIDOf, pathsOf } from './projection.ts'
@@ -30,6 +31,7 @@ export async function planModels(runtime: RuntimeRecord, files: readonly string[
     return modelID === null || (modelID !== '' && modelID === (await modelIDOf(runtime, model)))
   }
   const { found, refused } = await readEach(files, file => planModel(runtime, file, isShown))
+  for (const { element, error } of refused) writeLog(`${stemOf(element)} stays as it is: ${stackOf(error)}`)
   const unreadableModels = runtime.models.filter(({ name }) => refused.some(({ element }) => stemOf(element) === name))
   const damaged = found.flatMap(({ file, damageStamp }) => (damageStamp === null ? [] : [[stemOf(file), damageStamp]]))
   return {

@@ -17,6 +17,11 @@ export interface RuntimeRecord {
   readonly mode: 'drive' | 'slow'
   /** Id of this run. Names the folder of the unpacked models, and is stored with the changes that the runtime saves. */
   readonly session: string
+  /**
+   * Stored with the changes in place of `session` once VTube Studio was closed for a while, which the runtime of Light
+   * Mode outlives.
+   */
+  readonly vtsSession?: string
   /** Path of the backend program that serves the runtime. */
   readonly program: string
   readonly plainTextures: boolean

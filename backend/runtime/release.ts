@@ -59,7 +59,7 @@ export async function saveModelChanges(
   if (model.stamp === '' && !isUnpacked(paths)) return 'unchanged'
   const store: ChangeStore = {
     load: () => loadChanges(model.name),
-    save: changes => saveChanges(model.name, runtime.session, changes),
+    save: changes => saveChanges(model.name, runtime.vtsSession ?? runtime.session, changes),
   }
   for (let attempt = 1; ; attempt += 1) {
     try {

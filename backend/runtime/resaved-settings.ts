@@ -2,6 +2,7 @@ import { isDeepStrictEqual } from 'node:util'
 import { readModel } from '../models/encrypted-models.ts'
 import { configurationExtension, parseConfiguration } from '../models/plain-models.ts'
 import type { SealedEntry } from '../models/sealed-file.ts'
+import { withNewExpressions } from './new-expressions.ts'
 
 /** VTube Studio saves a model's configuration in every session, also without a change of the user. */
 
@@ -32,10 +33,25 @@ export function withoutResaved(changes: readonly SealedEntry[], modelFile: strin
   return changes.filter(change => !resaved.includes(change))
 }
 
-/** True when two sets of changed files differ at most in how the model last stood on the stage. */
-export function areSameChanges(one: readonly SealedEntry[], other: readonly SealedEntry[]): boolean {
-  const files = new Map(other.map(entry => [entry.path, entry]))
-  return one.length === other.length && one.every(entry => isSameFile(entry, files.get(entry.path), usageNotes))
+/**
+ * True when the user has changed nothing between two states: they differ at most in how the model last stood on the
+ * stage, and in the hotkeys of expressions that a new version of the model has brought.
+ */
+export function areSameChanges(
+  before: readonly SealedEntry[],
+  after: readonly SealedEntry[],
+  expressionsBefore: readonly string[] | null,
+): boolean {
+  const files = new Map(after.map(entry => [entry.path, entry]))
+  const isSame = (entry: SealedEntry) => {
+    const other = files.get(entry.path)
+    if (!expressionsBefore || !entry.content || !other?.content || !isConfiguration(entry.path)) {
+      return isSameFile(entry, other, usageNotes)
+    }
+    const content = withNewExpressions(entry.content, other.content, expressionsBefore)
+    return isSameFile({ ...entry, content }, other, usageNotes)
+  }
+  return before.length === after.length && before.every(isSame)
 }
 
 function isSavedConfiguration(entry: SealedEntry): boolean {

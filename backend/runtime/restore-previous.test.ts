@@ -43,6 +43,13 @@ test.each<[steps: string, ...looksAfterRestores: readonly string[]]>([
   ['change Mochi Yuzu, change Mochi, reset Yuzu, restore, restore', '2 1 -', '1 1 -'],
   ['change Mochi Yuzu Inky, change Mochi, change Yuzu, restore, restore, restore', '2 1 1', '2 3 1', '1 3 1'],
   ['change Mochi Yuzu, change Mochi Yuzu, restore, look, change Mochi, restore, restore', '1 1 -', '1 1 -', '4 1 -'],
+  // What an earlier reset or restore has replaced
+  ['change Mochi, restore, change Yuzu, restore, restore, restore', '- - -', '- - -', '- 2 -', '1 2 -'],
+  ['change Mochi, reset, change Mochi, change Mochi, restore, restore, restore', '2 - -', '3 - -', '1 - -'],
+  [
+    'change Mochi Yuzu, change Mochi Yuzu, change Mochi, restore, change Inky, restore, restore, restore',
+    ...['2 2 -', '2 2 -', '2 2 4', '2 1 4'],
+  ],
   // Nothing older
   ['change Mochi, look, restore, restore', '- - -', '1 - -'],
   ['look, restore', '- - -'],
@@ -91,6 +98,26 @@ test.each([
   expect([looksNow(), takeWarnings()]).toEqual(['2 2 -', {}])
   await take('restore')
   expect(looksNow()).toBe('1 1 -')
+})
+
+test('a new expression in a new version of a model does not count as a change of the user', async () => {
+  for (const [session, look, ...expressions] of [
+    ['1', 'good', 'Smile'],
+    ['2', 'spoilt', 'Smile'],
+    ['3', 'spoilt', 'Smile', 'Wink'],
+  ] as const) {
+    const names = expressions.map(name => `${name}.exp3.json`)
+    const Triggers = { Trigger1: '', Trigger2: '', Trigger3: '' }
+    const content = JSON.stringify({
+      look,
+      Hotkeys: names.map(File => ({ Action: 'ToggleExpression', File, Triggers })),
+    })
+    const files = [{ path: 'model.vtube.json', content: Buffer.from(content) }]
+    await saveChanges('Mochi', session, { files, expressions: names })
+    await delay(2)
+  }
+  await take('restore')
+  expect(looksNow()).toBe('good - -')
 })
 
 test('the last reset is the one that is undone, whatever the clock said before', async () => {

@@ -5,11 +5,13 @@ import { findModelFiles, stemOf } from '../models/encrypted-models.ts'
 import {
   backUpChanges,
   findLastRestore,
+  findReplacedStates,
   findUndoableResets,
   type LastRestore,
   modelsResetSince,
   putBack,
   putBackAll,
+  type ReplacedStates,
   type Reset,
   type Restore,
   rememberRestore,
@@ -21,8 +23,9 @@ import { dropPendingHotkeys, pathOf } from './reset.ts'
 
 /**
  * "Restore Previous" takes back what happened last: a reset with all changes since, or else the last session that has
- * changed models. Pressed again, it reverses that; pressed once more, it takes back an older session instead. An undone
- * reset is only reversed when nothing older is left, since "Reset" repeats it at any time.
+ * changed models. Pressed again, it reverses that; pressed once more, it takes back an older session instead, and at last
+ * brings back what earlier resets and restores have replaced. An undone reset is only reversed when nothing older is
+ * left, since "Reset" repeats it at any time.
  *
  * Call this only after the runtime was stopped, when all changes are saved. `resetBackup` is the path of a reset's
  * backup, which is then restored whatever was changed since; or empty.
@@ -39,11 +42,13 @@ export async function restorePreviousModels(vtsFolder: string, resetBackup = '')
     })
   }
   const [resets, last] = [await findUndoableResets(), await findLastRestore()]
-  const restore = chooseRestore(models, resets, last)
+  const replaced = await findReplacedStates(models)
+  const { backup, ...restore } = chooseRestore(models, resets, replaced, last)
   return changeModels(restore, async names => {
     const results = await readEach(names, async name => {
       const reset = resets.get(name)
       if (restore.kind === 'reversal' && last) await putBack(name, last.backup)
+      else if (backup) await putBack(name, backup)
       else if (reset) await undoReset(name, reset.backup)
       else return (await exchangeStates(name)) ? [] : [name]
       return []
@@ -56,8 +61,9 @@ export async function restorePreviousModels(vtsFolder: string, resetBackup = '')
 function chooseRestore(
   models: readonly SavedState[],
   resets: ReadonlyMap<string, Reset>,
+  replaced: readonly ReplacedStates[],
   last: LastRestore | null,
-): Restore {
+): Restore & Partial<ReplacedStates> {
   const lastReset = latest(models.map(({ name }) => resets.get(name)?.at ?? ''))
   const lastChange = latest([lastReset, ...models.map(({ savedAt }) => savedAt)])
   /** Null when something was changed since the last restore. */
@@ -74,12 +80,22 @@ function chooseRestore(
   if (inReset.length > 0 && changedSince.length === 0)
     return { models: namesOf(inReset), kind: 'reset', skipped, since }
 
-  const sessions = sessionsOf(others).filter(
-    (session, index) => session.some(({ hasOlderState }) => hasOlderState) || (index === 0 && before?.kind !== 'reset'),
+  const sessions = sessionsOf(others.filter(({ isRestored }) => !isRestored)).filter(
+    (session, index) =>
+      session.some(({ olderSavedAt }) => olderSavedAt !== '') || (index === 0 && before?.kind !== 'reset'),
   )
-  const choices = inReset.length > 0 ? [[...inReset, ...changedSince], ...sessions] : sessions
+  const recent = inReset.length > 0 ? [[...inReset, ...changedSince], ...sessions] : sessions
+  // Restores of earlier launcher versions are only known by the newer state that they have left
+  const inNoBackup = others.filter(
+    ({ name, isRestored }) => isRestored && !replaced.some(({ models }) => models.includes(name)),
+  )
+  const choices: readonly (Partial<ReplacedStates> & Pick<Restore, 'models'>)[] = [
+    ...recent.map(choice => ({ models: namesOf(choice) })),
+    ...(before?.kind === 'reset' ? [] : replaced),
+    ...(before?.kind === 'reset' || inNoBackup.length === 0 ? [] : [{ models: namesOf(inNoBackup) }]),
+  ]
   const choice = choices[skipped % choices.length]
-  if (choice) return { models: namesOf(choice), kind: 'changes', skipped, since }
+  if (choice) return { ...choice, kind: 'changes', skipped, since }
   return { models: before?.models ?? [], kind: 'reversal', skipped, since }
 }
 

@@ -2,7 +2,7 @@ import { delay } from '../../shared/async/time-limit.ts'
 import { errorText } from '../../shared/results.ts'
 import { isDriveUp, startDrive } from './drive.ts'
 import { pathsOf } from './projection.ts'
-import { findRuntime, type RuntimeRecord, saveRuntime, withRuntime } from './record.ts'
+import { findRuntime, newSession, type RuntimeRecord, saveRuntime, withRuntime } from './record.ts'
 import { forEachModel, releaseRuntime, saveModelChanges } from './release.ts'
 import { tryLock, watchdogLock } from './runtime-lock.ts'
 import { isUnpacked, lastChangeIn } from './unpacked-model.ts'
@@ -43,6 +43,7 @@ export async function guardRuntime(options: WatchdogOptions): Promise<void> {
         await withRuntime(letter, vtsFolder, current => releaseUnlessVtsRuns(current, vts))
         continue
       }
+      if (vts.missedChecks === maxPollsWithoutVts) await withRuntime(letter, vtsFolder, beginVtsSession)
       if (runtime.mode === 'drive' && !(await isDriveUp(runtime))) await withRuntime(letter, vtsFolder, reviveDrive)
       if (Date.now() - savedAt >= options.interval * 1000 || vts.missedChecks === 1) {
         savedAt = Date.now()
@@ -59,6 +60,17 @@ export async function guardRuntime(options: WatchdogOptions): Promise<void> {
 async function releaseUnlessVtsRuns(runtime: RuntimeRecord, vts: VtsPresence): Promise<void> {
   await vts.check(runtime)
   if (vts.missedChecks > 0) await releaseRuntime(runtime)
+}
+
+/**
+ * Makes what the user changes from now on a new state, so that "Restore Previous" can go back to the last one. Light Mode
+ * keeps its runtime for weeks on a computer that only sleeps.
+ */
+async function beginVtsSession(runtime: RuntimeRecord): Promise<void> {
+  await forEachModel(runtime, async model => {
+    if (isUnpacked(pathsOf(runtime, model))) await saveModelChanges(runtime, model)
+  })
+  await saveRuntime({ ...runtime, vtsSession: newSession() })
 }
 
 async function reviveDrive(runtime: RuntimeRecord): Promise<void> {

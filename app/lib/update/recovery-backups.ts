@@ -13,11 +13,11 @@ export const modelCacheFolder = () => path.join(backendStateFolder(), 'encrypted
 const backupsFolder = () => path.join(backendStateFolder(), 'recovery_backups')
 
 /**
- * Names of backups that were made before an update. Those of a reset are kept longer, since the user was told where
- * they are.
+ * Names of backups that were made before an update. Those of a reset are kept longer: they hold the only copy of the
+ * user's changes, and "Restore Previous" brings it back.
  */
 const updateBackupName = /^before-(update-.+|installer-update)$/
-const resetBackupMs = 7 * 24 * 60 * 60_000
+const resetBackupMs = 365 * 24 * 60 * 60_000
 const cacheFile = /\.(cache|manifest)(\.bak)?$/
 
 /**
@@ -49,7 +49,7 @@ export async function createRuntimeRecoveryBackup(reason: string): Promise<strin
 
 /**
  * Deletes all but the newest `maxBackups` backups. `preserved` counts as the newest, and backups of a reset are left
- * alone for 7 days.
+ * alone for a year.
  */
 export async function pruneRuntimeRecoveryBackups(
   preserved = '',

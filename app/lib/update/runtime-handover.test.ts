@@ -62,15 +62,15 @@ test('no backup is made before an update when there is no model cache', async ()
   await expect(createRuntimeRecoveryBackup('not saved'), 'a cache that cannot be listed').rejects.toThrow()
 })
 
-test('the newest backup is kept, and for a week also those that undo a reset', async () => {
+test('the newest backup is kept, and for a year also those that undo a reset', async () => {
   const backups = path.join(await applicationData(), 'recovery_backups')
   const day = 24 * 60 * 60
   for (const [name, age] of [
     ['before-update-a', 3],
     ['before-installer-update', 1],
-    ['reset-old', 8],
-    ['reset-older', 9],
-    ['reset-recent', 2],
+    ['reset-old', 366],
+    ['reset-older', 367],
+    ['reset-recent', 300],
   ] as const) {
     await mkdir(path.join(backups, name), { recursive: true })
     const time = Date.now() / 1000 - age * day
