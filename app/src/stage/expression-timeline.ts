@@ -22,6 +22,8 @@ export class ExpressionTimeline {
   readonly #panel: Panel
   readonly #hotkeys: ReadonlyMap<string, HotkeyRecord>
   readonly #on = new Set<string>()
+  /** Files of all expressions that the applied steps have turned on. */
+  readonly used = new Set<string>()
 
   constructor(panel: Panel) {
     this.#panel = panel
@@ -51,7 +53,10 @@ export class ExpressionTimeline {
   }
 
   #add(files: readonly string[]): void {
-    for (const file of files) this.#on.add(file)
+    for (const file of files) {
+      this.#on.add(file)
+      this.used.add(file)
+    }
   }
 
   /** Null for steps that change no expressions of the loaded model, such as those of another model. */

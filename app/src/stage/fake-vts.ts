@@ -29,6 +29,9 @@ export class FakeVts {
   model = 'cat'
   /** Files of the expressions that are on. */
   readonly expressions = new Set<string>()
+  /** Models come back with the expressions that were on when they were unloaded. */
+  savesExpressions = false
+  readonly #savedExpressions = new Map<string, readonly string[]>()
   isClosed = false
   /** While a window is open, VTube Studio refuses all hotkeys. */
   hasOpenWindow = false
@@ -43,12 +46,14 @@ export class FakeVts {
     return (models[this.model] ?? []).map(each => ({ ...each, active: isOn(each) }))
   }
 
-  /** Loads a model, which takes half a second and turns all expressions off. */
+  /** Loads a model, which takes half a second. Turns all expressions off, unless they were saved. */
   async load(model: string): Promise<void> {
+    if (this.savesExpressions) this.#savedExpressions.set(this.model, [...this.expressions])
     this.expressions.clear()
     this.model = ''
     await delay(500)
     this.model = model
+    for (const file of this.#savedExpressions.get(model) ?? []) this.expressions.add(file)
   }
 
   /** Answers and executes nothing for some time. */

@@ -79,8 +79,10 @@ async function runStep(show: Show, step: PlayableStep): Promise<unknown> {
   })
   if (!isAutomaticOverlayOff(step)) noteOutcome(show, isBarrier, result)
   if (strategy?.action === 'triggerHotkey' && hasFailed(result)) showHotkeyFailure(show, step, result)
+  const isModelLoaded = strategy?.action === 'switchModel' && !hasFailed(result)
+  if (isModelLoaded) expressions.endRestored()
   await waitFor(delays.after, signal)
-  if (strategy?.action === 'switchModel' && !hasFailed(result)) await settleAfterModelSwitch(show, targetIdOf(step))
+  if (isModelLoaded) await settleAfterModelSwitch(show, targetIdOf(step))
   return result
 }
 

@@ -127,6 +127,17 @@ async function watch(): Promise<string> {
   }
 }
 
+async function playThreeTimes(show: string): Promise<readonly string[]> {
+  store(show)
+  const plays: string[] = []
+  for (let play = 0; play < 3; play += 1) {
+    await run()
+    plays.push(await watch())
+    await pass(2000)
+  }
+  return plays
+}
+
 test.each([
   ['1 smile, 2 blush, 3 smile, 4 blush', '1 smile, 2 blush+smile, 3 blush, 4 nothing'],
   ['1 smile, 1 blush, 1 smile, 2 blush', '1 blush, 2 nothing'],
@@ -160,14 +171,15 @@ test.each([
   // Both smiles wait for the fox, and the second one may be ready first
   ['0 cat, 4 fox, 4.12 fox-smile, 4.21 fox-smile, 6 ears', '6 ears'],
 ])('the show "%s" looks like "%s" each time', async (show, seen) => {
-  store(show)
-  const plays: string[] = []
-  for (let play = 0; play < 3; play += 1) {
-    await run()
-    plays.push(await watch())
-    await pass(2000)
-  }
-  expect(plays).toEqual([seen, seen, seen])
+  expect(await playThreeTimes(show)).toEqual([seen, seen, seen])
+})
+
+test('a model that VTube Studio shows again as it last was looks the same each time', async () => {
+  vts.savesExpressions = true
+  // The glasses are the user's own
+  vts.expressions.add('glasses')
+  const seen = '0 glasses, 1 glasses+smile, 2 nothing, 4 ears, 6 nothing, 6.5 glasses, 8 glasses+smile'
+  expect(await playThreeTimes('0 cat, 1 smile, 2 fox, 4 ears, 6 cat, 8 smile')).toEqual([seen, seen, seen])
 })
 
 const longShow = '1 smile, 2 smile, 4 happy, 5 none, 6 close-up, 8 gasp, 10 smile'

@@ -68,6 +68,17 @@ export class ShowExpressions {
     })
   }
 
+  /**
+   * Turns off the show's expressions that came with a model. VTube Studio can restore those that were on when the model
+   * was last unloaded, such as by this show. The user's other expressions stay.
+   */
+  endRestored(): void {
+    const expressions = new ExpressionTimeline(this.#panel)
+    for (const step of this.#timeline) expressions.apply(step)
+    const restored = this.#panel.hotkeys.filter(({ staysOn, active }) => staysOn && active)
+    for (const hotkey of restored) if (expressions.used.has(hotkey.file)) void this.#turn(hotkey)
+  }
+
   /** Whether an expression stays on after the move of its camera. If it ends by itself, no hotkey has to end it. */
   readonly staysOn = (file: string): boolean =>
     this.#panel.hotkeys.some(hotkey => hotkey.file === file && !hotkey.staysOn) || this.#areOn([file])

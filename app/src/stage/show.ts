@@ -66,6 +66,8 @@ export class Show {
   hasShownHotkeyFailure = false
   /** Ids of item instances from before the show that the user wants to keep. */
   keptItems: readonly string[] = []
+  /** Ids of item instances that earlier live presets have left in the scene. */
+  earlierItems: readonly string[] = []
   /** The newest step that loads a model, until it has ended. */
   modelSwitch: ModelSwitch | null = null
   readonly outcomes = new StepOutcomes()

@@ -119,13 +119,37 @@ test("an item scene belongs to the last preset only if the preset has one, and i
   for (const steps of [script.steps, script.steps.filter(({ type }) => type !== 'itemScene')]) {
     const request = { panel, script: { ...script, steps }, prepare: async () => true, stepsFrom: async () => [] }
     await stage.play(request, new Turn('own:concert'))
-    ownItems.push(await stage.readOwnItems())
+    ownItems.push((await stage.readItems()).keptItems)
   }
   expect(ownItems).toEqual([[], ['b']])
 })
 
+test('what presets have left never becomes the own of the user, however many follow', async () => {
+  bridge.reset({ checkVtsRunning: running })
+  const stage = new Stage()
+  const request = { panel, stepsFrom: async () => [] }
+  const stageItems = [itemOf('hat.png', ['hat'])]
+  const kept: (readonly string[])[] = []
+  for (const targetId of ['guitar.png', 'mug.png', 'gate.png']) {
+    bridge.answers.cpGetItems = listOf(...stageItems)
+    const steps = [normalizedStep({ type: 'item', moduleId: 'items', targetId })]
+    const prepare = async (show: Show) => {
+      Object.assign(show, await stage.readItems())
+      kept.push(show.keptItems)
+      return true
+    }
+    await stage.play({ ...request, script: { ...script, steps }, prepare }, new Turn(`own:${targetId}`))
+    stageItems.push(itemOf(targetId, [targetId]))
+  }
+  expect(kept).toEqual([['hat'], ['hat'], ['hat']])
+})
+
 test('the items that the user wants to keep are known when a preset ends, also after a restart of the launcher', async () => {
-  bridge.reset({ checkVtsRunning: running, cpGetItems: items('guitar.png'), cpGetPPState: effects(0) })
+  bridge.reset({
+    checkVtsRunning: running,
+    cpGetItems: listOf(itemOf('guitar.png', ['a']), itemOf('hat.png', ['hat', 'new hat'])),
+    cpGetPPState: effects(0),
+  })
   const prepare = async (show: Show) => {
     show.keptItems = ['hat']
     return true
@@ -133,5 +157,6 @@ test('the items that the user wants to keep are known when a preset ends, also a
   const stepsFrom = async () => []
   const stage = new Stage()
   await stage.play({ panel, script, prepare, stepsFrom }, new Turn('own:concert'))
-  expect([new Stage().end('own:concert'), stage.end('own:concert')]).toEqual([['hat'], []])
+  const ends = [new Stage().end('own:concert'), stage.end('own:concert')]
+  expect(await Promise.all(ends)).toEqual([['hat', 'new hat'], []])
 })

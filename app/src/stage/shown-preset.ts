@@ -18,6 +18,8 @@ interface PlayedPreset {
   readonly hasItemScene: boolean
   /** Ids of item instances from before the preset that the user wants to keep. */
   readonly keptItems: readonly string[]
+  /** Ids of item instances that earlier presets have left. They go together with those of this preset. */
+  readonly earlierItems: readonly string[]
   /** Milliseconds since 1970. */
   readonly at: number
 }
@@ -41,7 +43,7 @@ export class ShownPreset {
     this.#onChange = onChange
   }
 
-  store({ turn, script, keptItems }: Show): void {
+  store({ turn, script, keptItems, earlierItems }: Show): void {
     this.forget()
     if (!turn.preset) return
     const targets = script.steps.map(targetIdOf).filter(Boolean)
@@ -52,24 +54,30 @@ export class ShownPreset {
       hasEffects: has('postfx'),
       hasItemScene: has('itemScene'),
       keptItems,
+      earlierItems,
       at: Date.now(),
     }
     writeStored(storageKey, played)
   }
 
-  /** Items from before the last preset that the user wants to keep. */
-  get keptItems(): readonly string[] {
-    return readPlayedPreset()?.keptItems ?? []
+  /** Returns what stays when the last preset ends: the user's own items if they wanted to keep some, otherwise nothing. */
+  async readKeptItems(): Promise<readonly string[]> {
+    const played = readPlayedPreset()
+    if (!played || played.keptItems.length === 0) return []
+    const answer = await retryUntilAnswered(() => apiService.cpGetItems(false))
+    if (!answer.success) return played.keptItems
+    const presetItems = itemsOf(played, answer)
+    return loadedItems(answer).filter(id => !presetItems.includes(id))
   }
 
-  /** Returns the ids of the loaded item instances that don't belong to the last preset. */
-  async readOwnItems(): Promise<readonly string[]> {
+  /** Tells the user's own items from those that presets have left. */
+  async readItems(): Promise<Pick<PlayedPreset, 'keptItems' | 'earlierItems'>> {
     const played = readPlayedPreset()
     const answer = await retryUntilAnswered(() => apiService.cpGetItems(false))
-    if (!answer.success) return []
+    if (!answer.success) return { keptItems: [], earlierItems: [] }
     const isShown = played !== null && (await vtsStartedAt()) <= played.at
-    const presetItems = isShown ? itemsOf(played, answer) : []
-    return loadedItems(answer).filter(id => !presetItems.includes(id))
+    const earlierItems = isShown ? itemsOf(played, answer) : []
+    return { keptItems: loadedItems(answer).filter(id => !earlierItems.includes(id)), earlierItems }
   }
 
   forget(): void {
@@ -106,16 +114,17 @@ export class ShownPreset {
 }
 
 function readPlayedPreset(): PlayedPreset | null {
-  const { preset, targets, hasEffects, hasItemScene, keptItems, at } = recordOf(readStored(storageKey))
+  const { preset, targets, hasEffects, hasItemScene, keptItems, earlierItems, at } = recordOf(readStored(storageKey))
   if (typeof preset !== 'string' || !preset || typeof at !== 'number') return null
-  const [shown = [], kept = []] = [targets, keptItems].map(list => valuesIn(list).map(textOf))
+  const texts = (list: unknown) => valuesIn(list).map(textOf)
   return {
     preset,
-    targets: shown,
+    targets: texts(targets),
     hasEffects: hasEffects === true,
     // Earlier versions didn't store it
     hasItemScene: hasItemScene !== false,
-    keptItems: kept,
+    keptItems: texts(keptItems),
+    earlierItems: texts(earlierItems),
     at,
   }
 }
@@ -133,13 +142,18 @@ async function isStillShown(played: PlayedPreset): Promise<boolean | null> {
 
 type LoadedItems = Pick<ItemListResult, 'items' | 'scenesOnStage'>
 
-/** Returns the ids of the loaded item instances that belong to the preset. */
-function itemsOf({ targets, hasItemScene, keptItems }: PlayedPreset, { items, scenesOnStage }: LoadedItems) {
-  const loaded = loadedItems({
+/** Returns the ids of the loaded item instances that belong to the preset, or to earlier ones. */
+function itemsOf(
+  { targets, hasItemScene, keptItems, earlierItems }: PlayedPreset,
+  loaded: LoadedItems,
+): readonly string[] {
+  const { items, scenesOnStage } = loaded
+  const own = loadedItems({
     items: items.filter(({ fileName }) => targets.includes(fileName)),
     scenesOnStage: scenesOnStage?.filter(({ name }) => hasItemScene && name === sceneSlot.name),
   })
-  return loaded.filter(id => !keptItems.includes(id))
+  const isOfPresets = (id: string) => own.includes(id) || earlierItems.includes(id)
+  return loadedItems(loaded).filter(id => isOfPresets(id) && !keptItems.includes(id))
 }
 
 /** Returns the ids of all loaded item instances, also of web pages that only an item scene can load. */

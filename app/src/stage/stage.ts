@@ -143,9 +143,9 @@ export class Stage {
     if (this.#remainingSteps.size > 0) await Promise.race([Promise.all(this.#remainingSteps), delay(maxStepWaitMs)])
   }
 
-  /** Returns the ids of the loaded item instances that don't belong to the last preset. */
-  readOwnItems(): Promise<readonly string[]> {
-    return this.#shownPreset.readOwnItems()
+  /** Tells the user's own items from those that live presets have left. */
+  readItems(): ReturnType<ShownPreset['readItems']> {
+    return this.#shownPreset.readItems()
   }
 
   untilClear(): Promise<void> {
@@ -191,15 +191,15 @@ export class Stage {
   }
 
   /**
-   * Stops one preset, or all presets. Workflows of the user's own go on. Returns the ids of item instances that were there
-   * before the last preset, and that the user wants to keep. Null if the scene shows nothing of the playing preset, because
-   * it was cleared meanwhile.
+   * Stops one preset, or all presets. Workflows of the user's own go on. Returns the ids of the user's own item instances
+   * if the user wanted to keep some for the last preset. Null if the scene shows nothing of the playing preset, because it
+   * was cleared meanwhile.
    */
-  end(preset?: string): readonly string[] | null {
+  end(preset?: string): Promise<readonly string[]> | null {
     const isMeant = (turn: Turn) => turn.preset !== '' && (preset === undefined || turn.preset === preset)
     for (const turn of this.#next) if (isMeant(turn)) this.withdraw(turn)
     const playing = this.#show && isMeant(this.#show.turn) ? this.#show : null
-    const keptItems = playing?.isPlaying && this.#isCleared(playing) ? null : this.#shownPreset.keptItems
+    const keptItems = playing?.isPlaying && this.#isCleared(playing) ? null : this.#shownPreset.readKeptItems()
     if (playing) this.stop()
     this.#forgetPreset()
     return keptItems

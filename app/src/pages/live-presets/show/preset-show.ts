@@ -9,7 +9,7 @@ import type { Panel } from '../../control-panel/panel.ts'
 import { ClipSounds } from '../../control-panel/workflow/audio/clip-sounds.ts'
 import { CPPlaybackCleanup } from '../../control-panel/workflow/cleanup/playback-cleanup.ts'
 import { WorkflowModelReload } from '../../control-panel/workflow/reload/model-reload.ts'
-import { needsClosedWindows } from '../../control-panel/workflow/run/run-checks.ts'
+import { needsClosedWindows, updateModel } from '../../control-panel/workflow/run/run-checks.ts'
 import { isWindowOpenInVts, vtsAnswers } from '../../control-panel/workflow/run/vts-answers.ts'
 import {
   type ExistingItemsDecision,
@@ -107,6 +107,8 @@ export class PresetShow {
 
     const { refreshDomains } = installed
     if (refreshDomains.includes('models') && !(await loadNewModels(panel, own, turn.signal))) return null
+    // The user may have loaded another model in VTube Studio since
+    await updateModel(panel)
     if (!(await readiness.ensureLivePresetBackgroundsReady(preset, refreshDomains, own))) return null
     if (turn.signal.aborted) return null
     if (fitting.needsCameraBinding(preset)) {

@@ -30,7 +30,7 @@ export interface CleanupOptions {
   /** Settings to use instead of the stored ones. */
   readonly settings?: unknown
   /** Ids of item instances that stay. */
-  readonly keptItems?: readonly string[]
+  readonly keptItems?: readonly string[] | Promise<readonly string[]>
   /** False leaves the screen lighting on. */
   readonly colorOverlay?: boolean
   /** False only warns when the screen lighting can't be turned off. */
@@ -79,7 +79,8 @@ async function run(options: CleanupOptions): Promise<CleanupResult> {
   await panel.init({ skipRefresh: true })
   const settings = options.settings ? normalizedCleanup(options.settings) : cleanupSettings()
   const actions = selectedActions(settings)
-  const resets = actions.map(async key => ({ key, error: await clearFromScene(panel, key, options.keptItems) }))
+  const keptItems = await options.keptItems
+  const resets = actions.map(async key => ({ key, error: await clearFromScene(panel, key, keptItems) }))
   const [answers] = await Promise.all([Promise.all(resets), options.silent || clearPresetModelStyleLayer(panel)])
   if (actions.length === 0) return { success: true, skipped: true, ...problemMembers([], []) }
   // Last, because VTube Studio may stop answering for seconds while it changes its lighting

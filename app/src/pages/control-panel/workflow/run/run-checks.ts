@@ -55,7 +55,7 @@ export function needsClosedWindows({ type, moduleId, enabled }: WorkflowStep): b
  * Updates the panel's model, whose hotkeys the steps use. The panel checks the model only now and then, and never while
  * it is closed.
  */
-async function updateModel(panel: Panel): Promise<void> {
+export async function updateModel(panel: Panel): Promise<void> {
   const known = panel.modelInfo?.modelID ?? ''
   const modelID = await readLoadedModelId(known)
   if (modelID === known) {
