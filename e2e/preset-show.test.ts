@@ -1,6 +1,7 @@
 import { rmSync } from 'node:fs'
 import path from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { sceneSlot } from '../shared/scene-slot.ts'
 import { type SimulatedServices, startServices } from '../simulators/services/index.ts'
 import type { SimulatedVts } from '../simulators/vts/index.ts'
 import { forgetMessages, keepSounds, type Launcher, startLauncher, startSimulatedVts, userOf } from './launcher.ts'
@@ -95,6 +96,31 @@ test('after "Keep and Run", also twice, stopping leaves exactly what was there b
   await eventually(async () => (await onStage()).length).toBe(8)
   await user.clickOn(buttonOf('tea_time'))
   await eventually(own).toEqual(before)
+})
+
+test("the user's own item scene comes back when presets end that have replaced it", async () => {
+  const scene = async () => {
+    const { items } = await vts.state()
+    const layers = items.filter(({ leaving, sceneName }) => !leaving && sceneName === sceneSlot.name)
+    return layers.map(({ fileName }) => fileName.replace(/^TVR_SCENE_.*_/, '')).sort()
+  }
+  await page(`(async () => {
+    const items = controlPanelPage.getTab('items')
+    await items.refreshWorkflowItemScenes()
+    const step = items.resolveWorkflowResource('Karaoke', 'itemScene')
+    await items.applyItemSceneForWorkflow('Karaoke', { step })
+  })()`)
+  const karaoke = ['mic.png', 'sparkle']
+  expect(await scene()).toEqual(karaoke)
+  await user.clickOn(buttonOf('tea_time'))
+  await answer('Keep and Run')
+  await eventually(scene).toEqual(['bread.png', 'mug.png', 'plant.png'])
+  // This preset has no item scene
+  await user.clickOn(buttonOf('beach_afternoon'))
+  await answer('Keep and Run')
+  await eventually(onStage).toContain('balloon-float.gif')
+  await user.clickOn(buttonOf('beach_afternoon'))
+  await eventually(scene).toEqual(karaoke)
 })
 
 test('a preset whose items were taken off during its music has nothing left to stop', async () => {

@@ -68,6 +68,10 @@ export class Show {
   keptItems: readonly string[] = []
   /** Ids of item instances that earlier live presets have left in the scene. */
   earlierItems: readonly string[] = []
+  /** Id of the user's own item scene from before the show. Empty unless the user wants to keep it. */
+  ownScene = ''
+  /** Id of an item scene that an earlier live preset has left. */
+  earlierScene = ''
   /** The newest step that loads a model, until it has ended. */
   modelSwitch: ModelSwitch | null = null
   readonly outcomes = new StepOutcomes()

@@ -5,7 +5,9 @@ const { bridge } = await vi.hoisted(() => import('../services/fake-bridge.ts'))
 import { itemOf, listOf } from '../pages/control-panel/items/fake-items.ts'
 import type { Panel } from '../pages/control-panel/panel.ts'
 import { normalizedScript, normalizedStep } from '../pages/control-panel/workflow/normalize.ts'
+import { writeStored } from '../services/stored-json.ts'
 import { type Show, Turn } from './show.ts'
+import { loadedSceneKey } from './shown-preset.ts'
 import { Stage } from './stage.ts'
 
 vi.mock('../utils/toast.ts')
@@ -159,4 +161,24 @@ test('the items that the user wants to keep are known when a preset ends, also a
   await stage.play({ panel, script, prepare, stepsFrom }, new Turn('own:concert'))
   const ends = [new Stage().end('own:concert'), stage.end('own:concert')]
   expect(await Promise.all(ends)).toEqual([['hat', 'new hat'], []])
+})
+
+test.each<readonly [what: string, loaded: readonly string[], change: (stage: Stage) => unknown, replaced: string]>([
+  ['has replaced it', ['snow'], () => {}, 'karaoke'],
+  ['has not come to its own scene', [], () => {}, ''],
+  ['has replaced it, and the user has loaded another', ['snow', 'tea'], () => {}, ''],
+  ['has replaced it, and the user has removed all', ['snow', ''], () => {}, ''],
+  ['has replaced it, and the scene was reset', ['snow'], stage => stage.clear(async () => ({ success: true })), ''],
+])("the user's own item scene is loaded again after a preset that %s", async (_what, loaded, change, replaced) => {
+  bridge.reset({ checkVtsRunning: running, cpGetItems: { ...items('hat.png'), scenesOnStage: [scene] } })
+  writeStored(loadedSceneKey, 'karaoke')
+  const stage = new Stage()
+  const prepare = async (show: Show) => {
+    Object.assign(show, await stage.readItems())
+    return true
+  }
+  await stage.play({ panel, script, prepare, stepsFrom: async () => [] }, new Turn('own:concert'))
+  for (const id of loaded) writeStored(loadedSceneKey, id)
+  await change(stage)
+  expect(stage.readReplacedScene()()).toBe(replaced)
 })

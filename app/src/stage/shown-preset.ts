@@ -20,11 +20,20 @@ interface PlayedPreset {
   readonly keptItems: readonly string[]
   /** Ids of item instances that earlier presets have left. They go together with those of this preset. */
   readonly earlierItems: readonly string[]
+  /** Id of the user's own item scene that was shown before the preset. Empty unless the user wants to keep it. */
+  readonly ownScene: string
+  /** Id of an item scene that an earlier preset has left. */
+  readonly earlierScene: string
   /** Milliseconds since 1970. */
   readonly at: number
 }
 
+/** What was in VTube Studio's scene when the user chose to keep it. */
+type KeptScene = Pick<PlayedPreset, 'keptItems' | 'earlierItems' | 'ownScene' | 'earlierScene'>
+
 const storageKey = 'stage_shown_preset'
+/** Key of the id of the item scene that the launcher has loaded last. */
+export const loadedSceneKey = 'item_scene_loaded_last'
 const pollMs = 5000
 
 /**
@@ -43,7 +52,7 @@ export class ShownPreset {
     this.#onChange = onChange
   }
 
-  store({ turn, script, keptItems, earlierItems }: Show): void {
+  store({ turn, script, keptItems, earlierItems, ownScene, earlierScene }: Show): void {
     this.forget()
     if (!turn.preset) return
     const targets = script.steps.map(targetIdOf).filter(Boolean)
@@ -55,6 +64,8 @@ export class ShownPreset {
       hasItemScene: has('itemScene'),
       keptItems,
       earlierItems,
+      ownScene,
+      earlierScene,
       at: Date.now(),
     }
     writeStored(storageKey, played)
@@ -70,14 +81,29 @@ export class ShownPreset {
     return loadedItems(answer).filter(id => !presetItems.includes(id))
   }
 
+  /**
+   * Returns a function that finds the user's own item scene that the last preset has replaced. It returns an empty text
+   * if there is none, or once the user has loaded another scene.
+   */
+  readReplacedScene(): () => string {
+    const played = readPlayedPreset()
+    return () => (played && isOfPreset(played, readLoadedScene()) ? played.ownScene : '')
+  }
+
   /** Tells the user's own items from those that presets have left. */
-  async readItems(): Promise<Pick<PlayedPreset, 'keptItems' | 'earlierItems'>> {
+  async readItems(): Promise<KeptScene> {
     const played = readPlayedPreset()
     const answer = await retryUntilAnswered(() => apiService.cpGetItems(false))
-    if (!answer.success) return { keptItems: [], earlierItems: [] }
+    if (!answer.success) return { keptItems: [], earlierItems: [], ownScene: '', earlierScene: '' }
     const isShown = played !== null && (await vtsStartedAt()) <= played.at
     const earlierItems = isShown ? itemsOf(played, answer) : []
-    return { keptItems: loadedItems(answer).filter(id => !earlierItems.includes(id)), earlierItems }
+    const keptItems = loadedItems(answer).filter(id => !earlierItems.includes(id))
+    const scene = readLoadedScene()
+    if (isShown && isOfPreset(played, scene)) {
+      return { keptItems, earlierItems, ownScene: played.ownScene, earlierScene: scene }
+    }
+    const isSceneShown = answer.scenesOnStage?.some(({ name }) => name === sceneSlot.name)
+    return { keptItems, earlierItems, ownScene: isSceneShown ? scene : '', earlierScene: '' }
   }
 
   forget(): void {
@@ -113,8 +139,18 @@ export class ShownPreset {
   }
 }
 
+function readLoadedScene(): string {
+  return textOf(readStored(loadedSceneKey))
+}
+
+/** Returns true if the preset, or one before it, has loaded this item scene. */
+function isOfPreset({ targets, earlierScene }: PlayedPreset, scene: string): boolean {
+  return scene !== '' && (scene === earlierScene || targets.includes(scene))
+}
+
 function readPlayedPreset(): PlayedPreset | null {
-  const { preset, targets, hasEffects, hasItemScene, keptItems, earlierItems, at } = recordOf(readStored(storageKey))
+  const stored = recordOf(readStored(storageKey))
+  const { preset, targets, hasEffects, hasItemScene, keptItems, earlierItems, ownScene, earlierScene, at } = stored
   if (typeof preset !== 'string' || !preset || typeof at !== 'number') return null
   const texts = (list: unknown) => valuesIn(list).map(textOf)
   return {
@@ -125,6 +161,8 @@ function readPlayedPreset(): PlayedPreset | null {
     hasItemScene: hasItemScene !== false,
     keptItems: texts(keptItems),
     earlierItems: texts(earlierItems),
+    ownScene: textOf(ownScene),
+    earlierScene: textOf(earlierScene),
     at,
   }
 }

@@ -135,7 +135,10 @@ export class Stage {
   #keepPreset(show: Show): void {
     this.#lastPreset = show
     // It was forgotten when the scene was cleared, but later steps have changed the scene again
-    if (this.#clearedAt > 0 && this.#isInScene(show)) this.#shownPreset.store(show)
+    if (this.#clearedAt === 0 || !this.#isInScene(show)) return
+    // So was the user's own item scene, which must not come back
+    show.ownScene = ''
+    this.#shownPreset.store(show)
   }
 
   /** Resolves when the remaining steps of stopped shows have ended, or after 30 s. */
@@ -146,6 +149,14 @@ export class Stage {
   /** Tells the user's own items from those that live presets have left. */
   readItems(): ReturnType<ShownPreset['readItems']> {
     return this.#shownPreset.readItems()
+  }
+
+  /**
+   * Returns a function that finds the user's own item scene that the last preset has replaced. Call this before `end`,
+   * which forgets the preset.
+   */
+  readReplacedScene(): () => string {
+    return this.#shownPreset.readReplacedScene()
   }
 
   untilClear(): Promise<void> {

@@ -115,11 +115,13 @@ export class LivePresetsPage {
 
   /**
    * Ends the preset's run and resets VTube Studio's scene, unless another preset is playing. Leaves the items that the
-   * user has kept for the preset. A preset in preparation waits until the scene is reset.
+   * user has kept for the preset, and loads their item scene again if the preset has replaced it. A preset in
+   * preparation waits until the scene is reset.
    */
   async endLivePreset(preset: PresetId): Promise<void> {
+    const replacedScene = stage.readReplacedScene()
     const keptItems = stage.end(livePresetRuntimeKey(preset))
-    if (keptItems && !stage.show) await CPPlaybackCleanup.run({ keptItems })
+    if (keptItems && !stage.show) await CPPlaybackCleanup.run({ keptItems, replacedScene })
   }
 
   /** Stops the playing preset and leaves VTube Studio's scene as it is. Returns false if nothing was playing. */

@@ -165,6 +165,7 @@ export class CPItemsTab extends CPWorkflowItemsTab {
     if (coming) showWarning(this.t('cp.items.sceneApplying'))
     await coming
     await this.stage.unloadAll()
+    if (this.stage.known.scenesOnStage.length === 0) this.scenePlayer.forget()
   }
 
   async generateVideoHtml(fileName: string): Promise<void> {

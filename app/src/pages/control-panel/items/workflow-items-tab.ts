@@ -131,6 +131,18 @@ export abstract class CPWorkflowItemsTab extends CPCardTab<ItemRecord> {
     return this.scenePlayer.apply(sceneId, request)
   }
 
+  /**
+   * Loads a saved scene again that a live preset has replaced. Shows a message only if that fails. `findScene` returns
+   * an empty text once the user has loaded another scene.
+   */
+  async restoreScene(findScene: () => string): Promise<void> {
+    const id = findScene()
+    if (!id) return
+    await this.refreshWorkflowItemScenes()
+    const step = this.resolveWorkflowResource(id, 'itemScene')
+    if (step) await this.scenePlayer.apply(id, { step, isOver: () => findScene() !== id, keepsModel: true })
+  }
+
   ensureItemSceneRuntimeReady(config: UnknownRecord): ReturnType<ScenePlayer['ensureRuntimeReady']> {
     return this.scenePlayer.ensureRuntimeReady(config)
   }

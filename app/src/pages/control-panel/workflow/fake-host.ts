@@ -111,6 +111,7 @@ export class FakeHost extends CPWorkflowTab {
       loadItemForWorkflow: op('item'),
       runFolderForWorkflow: op('items'),
       applyItemSceneForWorkflow: op('scene'),
+      restoreScene: async () => {},
       clearStage: (kept?: readonly string[]) => apiService.cpUnloadAllItems(kept),
       ensureItemSceneRuntimeReady: async () => ({ success: true }),
       refreshWorkflowItemScenes: async () => true,

@@ -5,6 +5,7 @@ import { sceneSlot } from '../../../../../../shared/scene-slot.ts'
 import type { ItemSceneRecord, SceneOnStage } from '../../../../../bridge/control-panel.ts'
 import { apiService } from '../../../../services/api-service.ts'
 import { readStored, writeStored } from '../../../../services/stored-json.ts'
+import { loadedSceneKey } from '../../../../stage/shown-preset.ts'
 import { showWarning } from '../../../../utils/toast.ts'
 import { askBeforeRestart } from '../../live/ask-before-restart.ts'
 import { restartsVts } from '../../live/reload-status-rules.ts'
@@ -13,10 +14,9 @@ import { type ItemSceneConfig, ItemSceneConfigProtocol, sceneCapability } from '
 import { type SceneOutcome, warningAbout } from './scene-outcome.ts'
 
 /**
- * Keys of the last loaded scene and its version in the settings. They are stored because the scene stays in VTube Studio
- * when the launcher quits.
+ * Key of the last loaded scene's version in the settings. It is stored, like the scene's id, because the scene stays in
+ * VTube Studio when the launcher quits.
  */
-const loadedIdKey = 'item_scene_loaded_last'
 const loadedVersionKey = 'item_scene_loaded_version'
 
 export interface SceneRequest {
@@ -26,6 +26,8 @@ export interface SceneRequest {
   readonly itemSceneBindings?: unknown
   /** Asked after waiting for other scenes. True skips the scene, for example because the workflow was stopped. */
   readonly isOver?: () => boolean
+  /** True never reloads the model. The scene fails if the model lacks the hotkey for scenes. */
+  readonly keepsModel?: boolean
 }
 
 /** Shows item scenes, one after the other, since they all use the same scene name in VTube Studio. */
@@ -34,7 +36,7 @@ export class ScenePlayer {
   readonly #onStageChange: () => void
   readonly #slot = new ExclusiveGate()
   /** The saved scene that the launcher loaded last. VTube Studio doesn't know: it gets all of them under one name. */
-  #loadedId = readStored(loadedIdKey)
+  #loadedId = readStored(loadedSceneKey)
   #loadedVersion = readStored(loadedVersionKey)
 
   constructor(panel: Panel, onStageChange: () => void) {
@@ -48,14 +50,14 @@ export class ScenePlayer {
   }
 
   /** Loads a scene. Never rejects; shows a warning if VTube Studio fails. */
-  apply(sceneId = '', { step, isOver, ...fallback }: SceneRequest = {}): Promise<SceneOutcome> {
+  apply(sceneId = '', { step, isOver, keepsModel = false, ...fallback }: SceneRequest = {}): Promise<SceneOutcome> {
     return this.#slot.run(async () => {
       if (isOver?.()) return { success: false, reason: 'workflow_stopped' }
       const config = ItemSceneConfigProtocol.fromStep(step, fallback)
       const { reason } = ItemSceneConfigProtocol.validateRuntimeConfig(config)
       if (!config || reason) return withoutConfig(reason)
       try {
-        const outcome = await this.#show(sceneId, config)
+        const outcome = await this.#show(sceneId, config, keepsModel)
         if (outcome.success) this.#remember(sceneId, textOf(recordOf(config.template).templateSha256))
         this.#onStageChange()
         const warning = warningAbout(outcome)
@@ -68,10 +70,15 @@ export class ScenePlayer {
     })
   }
 
+  /** Call this when the user has removed the scene. */
+  forget(): void {
+    this.#remember('', '')
+  }
+
   #remember(sceneId: string, version: string): void {
     this.#loadedId = sceneId
     this.#loadedVersion = version
-    writeStored(loadedIdKey, sceneId)
+    writeStored(loadedSceneKey, sceneId)
     writeStored(loadedVersionKey, version)
   }
 
@@ -94,11 +101,11 @@ export class ScenePlayer {
     return this.#slot.run(work)
   }
 
-  /** Loads a scene. If the model lacks the hotkey for scenes, adds it and tries again. */
-  async #show(sceneId: string, config: ItemSceneConfig): Promise<SceneOutcome> {
+  /** Loads a scene. If the model lacks the hotkey for scenes, adds it and tries again, unless the model must stay. */
+  async #show(sceneId: string, config: ItemSceneConfig, keepsModel: boolean): Promise<SceneOutcome> {
     const request = { sceneId, config, includeModelSpecific: config.includeModelSpecific }
     const outcome: SceneOutcome = await apiService.cpPrepareItemScene(request)
-    if (outcome.success || outcome.reason !== 'toggle_item_scene_hotkey_required') return outcome
+    if (outcome.success || keepsModel || outcome.reason !== 'toggle_item_scene_hotkey_required') return outcome
     const ready = await this.ensureRuntimeReady(config)
     return ready.success ? apiService.cpPrepareItemScene(request) : ready
   }

@@ -31,6 +31,8 @@ export interface CleanupOptions {
   readonly settings?: unknown
   /** Ids of item instances that stay. */
   readonly keptItems?: readonly string[] | Promise<readonly string[]>
+  /** Finds the saved item scene that is loaded again once the items are cleared. Empty if there is none. */
+  readonly replacedScene?: () => string
   /** False leaves the screen lighting on. */
   readonly colorOverlay?: boolean
   /** False only warns when the screen lighting can't be turned off. */
@@ -96,6 +98,8 @@ async function run(options: CleanupOptions): Promise<CleanupResult> {
     showSuccess(i18n.t('cp.playbackCleanup.cleaned', { items: summary(settings) }))
   }
   if (warned.length > 0) showToast(i18n.t('cp.playbackCleanup.colorOverlayStillBusy'), 'warning', 30_000)
+  const areItemsCleared = answers.some(({ key, error }) => key === 'items' && error === null)
+  if (areItemsCleared && options.replacedScene) await panel.getTab('items')?.restoreScene(options.replacedScene)
   return { success: failed.length === 0, ...problemMembers(failed, warned) }
 }
 
