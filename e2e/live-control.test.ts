@@ -255,10 +255,10 @@ describe('failures', () => {
     ['cpCoDeleteCustom', ['builtin_off'], 'cannot be deleted'],
     ['cpCoDeleteWindow', ['win_gone'], '未找到预设'],
   ])('%s refuses %j', async (operation, given, reason) => {
-    // The wind of an earlier test may end meanwhile
+    // The wind of an earlier test may end meanwhile, and its colours may come back after a reload
     const onStage = async () => {
       const { model, effects, overlay } = await vts.state()
-      return { model: { ...model, physicsOverrides: null }, effects, overlay }
+      return { model: { ...model, physicsOverrides: null, tints: null }, effects, overlay }
     }
     const before = await onStage()
     expect(await panel(operation, ...given)).toMatchObject({ success: false, error: expect.stringContaining(reason) })
