@@ -59,7 +59,7 @@ async function requireUninstaller(folder: string, source: string, target: string
   if (!given.isFile()) throw new Error('Safe uninstaller must not be a reparse point.')
   // The user may have moved the folder to another disk, with a link in its place
   const [realFolder, realParent] = await Promise.all([folder, path.dirname(target)].map(realpathIfThere))
-  if (!realFolder) throw new Error('Registered installation directory is missing.')
+  if (!realFolder) throw new Error('Registered installation directory is missing or is a reparse point.')
   if (!realParent || !isSameName(realParent, realFolder)) {
     throw new Error('Registered uninstaller is outside its exact installation directory.')
   }

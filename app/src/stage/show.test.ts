@@ -1,4 +1,3 @@
-import type { TemplateResult } from 'lit-html'
 import { beforeEach, expect, test, vi } from 'vitest'
 
 const { bridge } = await vi.hoisted(() => import('../services/fake-bridge.ts'))
@@ -8,29 +7,12 @@ import { type FakeHost, fakeStage } from '../pages/control-panel/workflow/fake-h
 import { normalizedStep } from '../pages/control-panel/workflow/normalize.ts'
 import { apiService } from '../services/api-service.ts'
 import { areItemsFading } from './clear.ts'
+import { dialog } from './fake-modal.ts'
 import { Stage, stage } from './stage.ts'
 
 vi.mock('../utils/toast.ts')
 
-/** Closes the open dialog by a key. */
-const dialog = vi.hoisted(() => ({ press: (_key: string) => {} }))
-
-vi.mock('../components/modal.ts', () => ({
-  Modal: class {
-    close: (answer?: string) => void = () => {}
-    readonly #content: (modal: unknown) => TemplateResult
-
-    constructor({ content }: { readonly content: (modal: unknown) => TemplateResult }) {
-      this.#content = content
-    }
-
-    open() {
-      const [listener] = this.#content(this).values as [(event: object) => void]
-      dialog.press = key => listener({ key, target: null, preventDefault() {} })
-      return new Promise(resolve => (this.close = resolve))
-    }
-  },
-}))
+vi.mock('../components/modal.ts', () => import('./fake-modal.ts'))
 
 let host: FakeHost
 

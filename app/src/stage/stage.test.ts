@@ -1,4 +1,3 @@
-import type { TemplateResult } from 'lit-html'
 import { beforeEach, expect, test, vi } from 'vitest'
 
 const { bridge } = await vi.hoisted(() => import('../services/fake-bridge.ts'))
@@ -8,30 +7,13 @@ import { CPPlaybackCleanup } from '../pages/control-panel/workflow/cleanup/playb
 import { type FakeHost, fakeStage, moduleOf, shownMessages } from '../pages/control-panel/workflow/fake-host.ts'
 import { normalizedStep } from '../pages/control-panel/workflow/normalize.ts'
 import { i18n } from '../services/i18n.ts'
+import { dialog } from './fake-modal.ts'
 import { Turn } from './show.ts'
 import { stage } from './stage.ts'
 
 vi.mock('../utils/toast.ts')
 
-/** The dialog of a pause. Its only listener continues the show when Enter is pressed. */
-const dialog = vi.hoisted(() => ({ pressEnter: () => {} }))
-
-vi.mock('../components/modal.ts', () => ({
-  Modal: class {
-    close: (answer?: string) => void = () => {}
-    readonly #content: (modal: unknown) => TemplateResult
-
-    constructor({ content }: { readonly content: (modal: unknown) => TemplateResult }) {
-      this.#content = content
-    }
-
-    open() {
-      const [listener] = this.#content(this).values as [(event: object) => void]
-      dialog.pressEnter = () => listener({ key: 'Enter', target: null, preventDefault() {} })
-      return new Promise(resolve => (this.close = resolve))
-    }
-  },
-}))
+vi.mock('../components/modal.ts', () => import('./fake-modal.ts'))
 
 let host: FakeHost
 
@@ -114,7 +96,7 @@ test('after Stop the dialog of a pause is closed, and starts neither steps nor m
   void host._runScript()
   await pass(2000)
   host._stopRun()
-  dialog.pressEnter()
+  dialog.press('Enter')
   await pass(5000)
   expect([played(), FakeAudio.made[0]?.paused, host._run]).toEqual([[], true, null])
 })
