@@ -6,25 +6,32 @@ import { navigationRules } from './report-navigation.ts'
 import { sendToPage, state } from './shared.ts'
 
 const open = new Map<string, WebView>()
-/** Keeps a view from opening while the cookies of its store are being deleted. */
-const changes = new ExclusiveGate()
+/** Keep a view from opening while the cookies of its store are being deleted, by partition. */
+const gates = new Map<string, ExclusiveGate>()
 
 /** Websites that the page shows, by the ids that the page knows. */
 export const webViews = {
   get: (id: number): WebView | undefined => [...open.values()].find(view => view.id === id),
 
   /** A store can be used by one view only. After a reload, the page gets the view that is already open. */
-  open: (site: WebSite): Promise<WebView> => changes.run(async () => open.get(site.partition) ?? openView(site)),
+  open: (site: WebSite): Promise<WebView> =>
+    gateOf(site.partition).run(async () => open.get(site.partition) ?? openView(site)),
 
   /** Signs the user out of a website, also while it is closed. */
   deleteCookies: (partition: string): Promise<void> =>
-    changes.run(async () => {
+    gateOf(partition).run(async () => {
       const view = open.get(partition)
       if (!view) return state.shell?.deleteCookies(storeOf(partition))
       await view.clearCookies()
       // The page still looks signed in
       view.reload()
     }),
+}
+
+function gateOf(partition: string): ExclusiveGate {
+  const gate = gates.get(partition) ?? new ExclusiveGate()
+  gates.set(partition, gate)
+  return gate
 }
 
 async function openView({ partition, address, popups }: WebSite): Promise<WebView> {

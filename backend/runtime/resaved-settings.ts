@@ -17,7 +17,9 @@ export function isConfiguration(file: string): boolean {
 
 /** Leaves out the configurations that VTube Studio has saved again without a change since the model was delivered. */
 export function withoutResaved(changes: readonly SealedEntry[], modelFile: string): readonly SealedEntry[] {
-  const configurations = new Map(changes.filter(isSavedConfiguration).map(change => [change.path, change]))
+  const configurations = new Map(
+    changes.filter(({ path }) => isConfiguration(path)).map(change => [change.path, change]),
+  )
   const resaved: SealedEntry[] = []
   try {
     const delivered = configurations.size > 0 ? readModel(modelFile) : []
@@ -52,10 +54,6 @@ export function areSameChanges(
     return isSameFile({ ...entry, content }, other, usageNotes)
   }
   return before.length === after.length && before.every(isSame)
-}
-
-function isSavedConfiguration(entry: SealedEntry): boolean {
-  return entry.content !== null && isConfiguration(entry.path)
 }
 
 /** Compares two files. Configurations may differ in the members `notes`. */

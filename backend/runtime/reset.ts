@@ -1,8 +1,7 @@
 import { readEach, requireAll } from '../../platform/read-each.ts'
-import { isRecord, textOf } from '../../shared/records.ts'
+import { textOf } from '../../shared/records.ts'
 import { type AnyAnswer, errorText } from '../../shared/results.ts'
-import { parseForeignJson } from '../json-file.ts'
-import { configurationExtension } from '../models/plain-models.ts'
+import { parseConfiguration } from '../models/plain-models.ts'
 import { withLauncherHotkeys } from '../vts/hotkey-plan.ts'
 import { installationAt } from '../vts/installation.ts'
 import { changeModelFile, listModelFiles } from '../vts/model-file.ts'
@@ -10,6 +9,7 @@ import { forgetWritesOf } from '../vts/model-file-record.ts'
 import { findOldModels, removeOldModels } from './first-generation.ts'
 import { backUpChanges } from './model-backups.ts'
 import { changedModels, forgetChanges, isAsDelivered, loadChanges } from './model-cache.ts'
+import { isConfiguration } from './resaved-settings.ts'
 
 /** Call these functions only after the runtime was stopped, when all changes are saved. */
 
@@ -48,9 +48,8 @@ export function pathOf(backup: string | null): BackupPath {
 /** Drops hotkeys that have yet to be written into these models, since they belong to the state that is given up. */
 export async function dropPendingHotkeys(models: readonly string[]): Promise<void> {
   const changes = models.flatMap(model => loadChanges(model).files)
-  for (const { content } of changes.filter(({ path }) => path.endsWith(configurationExtension))) {
-    const configuration = parseForeignJson(String(content))
-    if (isRecord(configuration)) await forgetWritesOf(textOf(configuration.ModelID))
+  for (const { path, content } of changes) {
+    if (isConfiguration(path)) await forgetWritesOf(textOf(parseConfiguration(String(content))?.ModelID))
   }
 }
 

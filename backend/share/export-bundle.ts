@@ -12,6 +12,7 @@ import type { Installation } from '../vts/installation.ts'
 import { filesOf, type PinnedItem, pinnedItemsOf, requireReadable } from './asset-files.ts'
 import { type AssetToShare, findAsset, type ListedAsset, listedAsset } from './asset-source.ts'
 import { assetsFile, type BundledAsset, manifestFile } from './bundle.ts'
+import { byteProgress } from './byte-progress.ts'
 import { embeddedMusic } from './embedded-music.ts'
 import { isInstallable, unlessDamaged } from './installable.ts'
 import { filesOfPage, isItemPage } from './item-page.ts'
@@ -216,28 +217,10 @@ async function findContent(
   return files.length > 0 ? { asset, source, files, entry: '' } : null
 }
 
-/**
- * Returns a function that counts the packed bytes and reports the progress to the page, at most five times a second.
- */
 async function progressReporter(found: readonly FoundAsset[], progress: (progress: Progress) => void) {
   const packed = found.filter(({ content }) => !content)
   const paths = packed.flatMap(({ source, files }) => files.map(file => path.join(source.path, file)))
   const sizes = await Promise.all([...new Set(paths)].map(async file => (await statIfReadable(file))?.size ?? 0))
   const total = sizes.reduce((sum, size) => sum + size, 0)
-  let done = 0
-  let reportedAt = 0
-  return (bytes: number) => {
-    done += bytes
-    if (Date.now() - reportedAt < 200) return
-    reportedAt = Date.now()
-    const percent = Math.min(99, Math.floor((100 * done) / total))
-    progress({
-      scope: 'share_bundle',
-      key: 'progress.packingAssets',
-      message: '正在打包素材...',
-      percent,
-      downloaded: done,
-      total,
-    })
-  }
+  return byteProgress({ key: 'progress.packingAssets', message: '正在打包素材...' }, total, progress)
 }

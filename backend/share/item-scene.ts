@@ -16,7 +16,7 @@ import { layersOf, sourceOf } from '../vts/item-scene-template.ts'
 import { damagedBundle } from './bundle.ts'
 import { unlessDamaged } from './installable.ts'
 
-export interface PortableScene {
+interface PortableScene {
   readonly scene: UnknownRecord & { readonly Items: readonly UnknownRecord[] }
   /** Names of layers that were left out because their files are gone. */
   readonly lostLayers: readonly string[]

@@ -7,6 +7,7 @@ import { type StagedAsset, withStaging } from '../assets/staging.ts'
 import type { Progress } from '../command.ts'
 import type { Installation } from '../vts/installation.ts'
 import { type ArchivedAsset, type BundledAsset, damagedBundle } from './bundle.ts'
+import { byteProgress } from './byte-progress.ts'
 
 export interface UnpackedAsset {
   readonly asset: BundledAsset
@@ -78,20 +79,5 @@ async function unpackAll(
 
 function progressReporter(files: readonly ArchivedFile[], progress: (progress: Progress) => void) {
   const total = files.reduce((sum, { size }) => sum + size, 0)
-  let downloaded = 0
-  let reportedAt = 0
-  return (bytes: number) => {
-    downloaded += bytes
-    if (Date.now() - reportedAt < 200) return
-    reportedAt = Date.now()
-    const percent = Math.min(99, Math.floor((100 * downloaded) / total))
-    progress({
-      scope: 'share_bundle',
-      key: 'progress.unpackingAssets',
-      message: '正在解压素材...',
-      percent,
-      downloaded,
-      total,
-    })
-  }
+  return byteProgress({ key: 'progress.unpackingAssets', message: '正在解压素材...' }, total, progress)
 }

@@ -27,7 +27,7 @@ export interface KnownModel {
   readonly copiesInVts?: () => Promise<CopiesInVts>
 }
 
-export interface CopiesInVts {
+interface CopiesInVts {
   /** How many models with this id VTube Studio lists. */
   readonly count: number
   /** Milliseconds from 1970. VTube Studio doesn't know models that came later. */

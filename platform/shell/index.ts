@@ -34,6 +34,7 @@ export function openShell({ userData, log = text => console.warn('[Shell]', text
   let system: SystemWindow | undefined
   const views = new Set<Pick<WebView, 'close'>>()
   const windowClosed = new AbortController()
+  const siteFolder = (store: string) => path.join(userData, 'sites', store)
   return {
     async openWindow(options) {
       const [browser, { AppWindow }] = await Promise.all([starting, import('./app-window.ts')])
@@ -56,8 +57,7 @@ export function openShell({ userData, log = text => console.warn('[Shell]', text
     async openView(options) {
       if (!launcher) throw new Error('The launcher has no window')
       const { openSite } = await import('./views/site-view.ts')
-      const folder = path.join(userData, 'sites', options.store)
-      const view = await openSite(options, { folder, launcher, log })
+      const view = await openSite(options, { folder: siteFolder(options.store), launcher, log })
       views.add(view)
       view.on('closed', () => views.delete(view))
       if (!launcher) endViews()
@@ -66,11 +66,10 @@ export function openShell({ userData, log = text => console.warn('[Shell]', text
     async openSiteWindow(options) {
       if (!launcher) throw new Error('The launcher has no window')
       const { showInOwnWindow } = await import('./views/own-window.ts')
-      const folder = path.join(userData, 'sites', options.store)
-      const browser = await showInOwnWindow(options, { folder, launcher, log })
+      const browser = await showInOwnWindow(options, { folder: siteFolder(options.store), launcher, log })
       views.add({ close: () => browser.end() })
     },
-    deleteCookies: store => deleteCookies(path.join(userData, 'sites', store)),
+    deleteCookies: store => deleteCookies(siteFolder(store)),
     dialogs: nativeDialogs(() => system?.handle() ?? 0, windowClosed.signal, log),
     openExternal: openOutside,
     openPath: openOutside,

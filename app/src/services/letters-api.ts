@@ -3,7 +3,6 @@ import type {
   LetterApplied,
   LetterImage,
   LetterImages,
-  LettersRead,
   StreamerCheck,
   UserInfoRead,
 } from '../../../shared/letters.ts'
@@ -57,10 +56,6 @@ const operations = {
     } catch (error) {
       return { ...unchecked, message: errorText(error) }
     }
-  },
-
-  async getAuthRecords(this: ApiService, orderId: string): Promise<LettersRead> {
-    return this._request('getAuthRecords', orderId).catch(failure)
   },
 
   /** Returns the records of an order's letters. An empty list when they can't be read. */

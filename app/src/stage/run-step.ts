@@ -57,6 +57,7 @@ async function untilReady(show: Show, modelSwitch: ModelSwitch): Promise<void> {
 
 async function runStep(show: Show, step: PlayableStep): Promise<unknown> {
   const { panel, signal, expressions, outcomes } = show
+  const { keptItems } = show.kept
   if (step.type === 'wait') return show.follow(step, waitFor(waitMsOf(step), signal))
   if (step.type === 'manual') return show.follow(step, show.waitForUser(step))
   const resource = resourceOf(panel, step)
@@ -70,7 +71,6 @@ async function runStep(show: Show, step: PlayableStep): Promise<unknown> {
 
   await waitFor(delays.before, signal)
   if (show.isOver) return undefined
-  const { keptItems } = show
   const work = operation.run({ panel, step, id: targetIdOf(step), expressions, keptItems, isOver: () => show.isOver })
   const isBarrier = strategy?.apiBarrier === true
   const result = await show.follow(step, work, operation.holdsStage).catch(error => {

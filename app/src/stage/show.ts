@@ -5,6 +5,7 @@ import { askToContinue } from './manual-dialog.ts'
 import { haltCamera } from './operations.ts'
 import { runTimeline } from './schedule.ts'
 import { ShowExpressions } from './show-expressions.ts'
+import { type KeptScene, nothingKept } from './shown-preset.ts'
 import { showStepFailure } from './step-failure.ts'
 import { StepOutcomes } from './step-outcomes.ts'
 
@@ -64,14 +65,8 @@ export class Show {
   end: 'completed' | 'failed' | 'stopped' = 'stopped'
   /** Whether the user has seen why a hotkey failed. Without VTube Studio, all hotkeys fail for the same reason. */
   hasShownHotkeyFailure = false
-  /** Ids of item instances from before the show that the user wants to keep. */
-  keptItems: readonly string[] = []
-  /** Ids of item instances that earlier live presets have left in the scene. */
-  earlierItems: readonly string[] = []
-  /** Id of the user's own item scene from before the show. Empty unless the user wants to keep it. */
-  ownScene = ''
-  /** Id of an item scene that an earlier live preset has left. */
-  earlierScene = ''
+  /** What the user wants to keep of the scene from before the show. */
+  kept: KeptScene = nothingKept
   /** The newest step that loads a model, until it has ended. */
   modelSwitch: ModelSwitch | null = null
   readonly outcomes = new StepOutcomes()

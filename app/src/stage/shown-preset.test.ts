@@ -7,7 +7,7 @@ import type { Panel } from '../pages/control-panel/panel.ts'
 import { normalizedScript, normalizedStep } from '../pages/control-panel/workflow/normalize.ts'
 import { writeStored } from '../services/stored-json.ts'
 import { type Show, Turn } from './show.ts'
-import { loadedSceneKey } from './shown-preset.ts'
+import { loadedSceneKey, nothingKept } from './shown-preset.ts'
 import { Stage } from './stage.ts'
 
 vi.mock('../utils/toast.ts')
@@ -121,7 +121,7 @@ test("an item scene belongs to the last preset only if the preset has one, and i
   for (const steps of [script.steps, script.steps.filter(({ type }) => type !== 'itemScene')]) {
     const request = { panel, script: { ...script, steps }, prepare: async () => true, stepsFrom: async () => [] }
     await stage.play(request, new Turn('own:concert'))
-    ownItems.push((await stage.readItems()).keptItems)
+    ownItems.push((await stage.readKeptScene()).keptItems)
   }
   expect(ownItems).toEqual([[], ['b']])
 })
@@ -136,8 +136,8 @@ test('what presets have left never becomes the own of the user, however many fol
     bridge.answers.cpGetItems = listOf(...stageItems)
     const steps = [normalizedStep({ type: 'item', moduleId: 'items', targetId })]
     const prepare = async (show: Show) => {
-      Object.assign(show, await stage.readItems())
-      kept.push(show.keptItems)
+      show.kept = await stage.readKeptScene()
+      kept.push(show.kept.keptItems)
       return true
     }
     await stage.play({ ...request, script: { ...script, steps }, prepare }, new Turn(`own:${targetId}`))
@@ -153,7 +153,7 @@ test('the items that the user wants to keep are known when a preset ends, also a
     cpGetPPState: effects(0),
   })
   const prepare = async (show: Show) => {
-    show.keptItems = ['hat']
+    show.kept = { ...nothingKept, keptItems: ['hat'] }
     return true
   }
   const stepsFrom = async () => []
@@ -174,7 +174,7 @@ test.each<readonly [what: string, loaded: readonly string[], change: (stage: Sta
   writeStored(loadedSceneKey, 'karaoke')
   const stage = new Stage()
   const prepare = async (show: Show) => {
-    Object.assign(show, await stage.readItems())
+    show.kept = await stage.readKeptScene()
     return true
   }
   await stage.play({ panel, script, prepare, stepsFrom: async () => [] }, new Turn('own:concert'))

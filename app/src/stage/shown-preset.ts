@@ -9,27 +9,30 @@ import { readStored, removeStored, writeStored } from '../services/stored-json.t
 import type { Show } from './show.ts'
 import { targetIdOf } from './strategies.ts'
 
+/** What was in VTube Studio's scene when the user chose to keep it for a show. */
+export interface KeptScene {
+  /** Ids of the user's own item instances. */
+  readonly keptItems: readonly string[]
+  /** Ids of item instances that earlier live presets have left. They go together with those of the next preset. */
+  readonly earlierItems: readonly string[]
+  /** Id of the user's own item scene. Empty if none was shown. */
+  readonly ownScene: string
+  /** Id of an item scene that an earlier live preset has left. */
+  readonly earlierScene: string
+}
+
+export const nothingKept: KeptScene = { keptItems: [], earlierItems: [], ownScene: '', earlierScene: '' }
+
 /** The live preset that was played last. */
-interface PlayedPreset {
+interface PlayedPreset extends KeptScene {
   readonly preset: string
   /** Targets of its steps, such as file names of items. */
   readonly targets: readonly string[]
   readonly hasEffects: boolean
   readonly hasItemScene: boolean
-  /** Ids of item instances from before the preset that the user wants to keep. */
-  readonly keptItems: readonly string[]
-  /** Ids of item instances that earlier presets have left. They go together with those of this preset. */
-  readonly earlierItems: readonly string[]
-  /** Id of the user's own item scene that was shown before the preset. Empty unless the user wants to keep it. */
-  readonly ownScene: string
-  /** Id of an item scene that an earlier preset has left. */
-  readonly earlierScene: string
   /** Milliseconds since 1970. */
   readonly at: number
 }
-
-/** What was in VTube Studio's scene when the user chose to keep it. */
-type KeptScene = Pick<PlayedPreset, 'keptItems' | 'earlierItems' | 'ownScene' | 'earlierScene'>
 
 const storageKey = 'stage_shown_preset'
 /** Key of the id of the item scene that the launcher has loaded last. */
@@ -52,7 +55,7 @@ export class ShownPreset {
     this.#onChange = onChange
   }
 
-  store({ turn, script, keptItems, earlierItems, ownScene, earlierScene }: Show): void {
+  store({ turn, script, kept }: Show): void {
     this.forget()
     if (!turn.preset) return
     const targets = script.steps.map(targetIdOf).filter(Boolean)
@@ -62,10 +65,7 @@ export class ShownPreset {
       targets,
       hasEffects: has('postfx'),
       hasItemScene: has('itemScene'),
-      keptItems,
-      earlierItems,
-      ownScene,
-      earlierScene,
+      ...kept,
       at: Date.now(),
     }
     writeStored(storageKey, played)
@@ -90,11 +90,11 @@ export class ShownPreset {
     return () => (played && isOfPreset(played, readLoadedScene()) ? played.ownScene : '')
   }
 
-  /** Tells the user's own items from those that presets have left. */
-  async readItems(): Promise<KeptScene> {
+  /** Tells the user's own items and item scene from those that presets have left. */
+  async readKeptScene(): Promise<KeptScene> {
     const played = readPlayedPreset()
     const answer = await retryUntilAnswered(() => apiService.cpGetItems(false))
-    if (!answer.success) return { keptItems: [], earlierItems: [], ownScene: '', earlierScene: '' }
+    if (!answer.success) return nothingKept
     const isShown = played !== null && (await vtsStartedAt()) <= played.at
     const earlierItems = isShown ? itemsOf(played, answer) : []
     const keptItems = loadedItems(answer).filter(id => !earlierItems.includes(id))

@@ -6,7 +6,7 @@ import { isVtsClosed, vtsStartedAt } from '../services/late-answer.ts'
 import { inUserLanguage } from '../services/user-language.ts'
 import { showError } from '../utils/toast.ts'
 import { type PlayRequest, Show, type StepsFrom, Turn } from './show.ts'
-import { ShownPreset } from './shown-preset.ts'
+import { type KeptScene, ShownPreset } from './shown-preset.ts'
 import { readStoppedShow, type StoppedShow, storeStoppedShow } from './stopped-show.ts'
 
 export interface StagePlayRequest extends PlayRequest {
@@ -137,7 +137,7 @@ export class Stage {
     // It was forgotten when the scene was cleared, but later steps have changed the scene again
     if (this.#clearedAt === 0 || !this.#isInScene(show)) return
     // So was the user's own item scene, which must not come back
-    show.ownScene = ''
+    show.kept = { ...show.kept, ownScene: '' }
     this.#shownPreset.store(show)
   }
 
@@ -146,9 +146,9 @@ export class Stage {
     if (this.#remainingSteps.size > 0) await Promise.race([Promise.all(this.#remainingSteps), delay(maxStepWaitMs)])
   }
 
-  /** Tells the user's own items from those that live presets have left. */
-  readItems(): ReturnType<ShownPreset['readItems']> {
-    return this.#shownPreset.readItems()
+  /** Tells the user's own items and item scene from those that live presets have left. */
+  readKeptScene(): Promise<KeptScene> {
+    return this.#shownPreset.readKeptScene()
   }
 
   /**

@@ -11,7 +11,10 @@ const pauseMs = 1000
 const emptyReadsMs = 6000
 const emptyReads = 2
 
-/** Returns the model's own hotkeys after it was loaded, without those that the launcher has added. Null when VTube Studio doesn't answer in time. */
+/**
+ * Returns the hotkeys of a model that was just loaded, without those that the launcher has added. Null when VTube Studio
+ * doesn't answer in time.
+ */
 export async function waitForExpressionHotkeys(timeoutMs = 30_000): Promise<HotkeyList | null> {
   const deadline = Date.now() + timeoutMs
   let last: HotkeyList | null = null

@@ -86,7 +86,7 @@ function payment(actions: DeliveryActions, product: ShopProduct, stage: PaymentS
   const [sum, shownSum] = [yuan(amount), yuan(shownPrice)]
   const isOtherPrice = sum !== '' && shownSum !== '' && sum !== shownSum
   const isFreeOrder = isFree(amount)
-  const status = (isFreeOrder ? freeStatusTexts : statusTexts)[stage.status]
+  const statusText = (isFreeOrder ? freeStatusTexts : statusTexts)[stage.status]
   const hideCode = () => actions.replace(stage, { ...stage, code: '' })
   // Hide the ways to pay when the order is free or paid, or has expired
   const whileOpen = (view: TemplateResult) => (stage.status === 'pending' && !isFreeOrder ? view : nothing)
@@ -118,9 +118,13 @@ function payment(actions: DeliveryActions, product: ShopProduct, stage: PaymentS
         }
       `)}
       <p class="payment-status" id="payment-status" data-status=${stage.status} role="status">
-        <span class="icon" aria-hidden="true">${statusIcons[stage.status]}</span>${i18n.t(status)}
+        <span class="icon" aria-hidden="true">${statusIcons[stage.status]}</span>${i18n.t(statusText)}
       </p>
-      ${status === 'shop.paymentExpired' ? html`<p class="field-hint">${i18n.t('shop.perhapsPaid')}</p>` : nothing}
+      ${
+        stage.status === 'expired' && !isFreeOrder
+          ? html`<p class="field-hint">${i18n.t('shop.perhapsPaid')}</p>`
+          : nothing
+      }
     `,
     footer: html`
       <button class="btn" id="btn-cancel-payment" type="button" @click=${() => actions.close()}>

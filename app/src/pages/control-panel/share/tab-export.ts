@@ -72,16 +72,19 @@ export function askForModels(
   tab: Pick<CPTabBase, 'getWorkflowFolderResources'>,
   resources: readonly TabResource[],
 ): Promise<ChosenResources | null> {
-  const memberIds = new Map(resources.map(({ id }) => [id, tab.getWorkflowFolderResources(id).map(card => card.id)]))
-  const idsInFolders = [...memberIds.values()].flat()
-  const rows = resources
-    .filter(({ id }) => !idsInFolders.includes(id))
-    .map((resource): ResourceRow => {
-      const members = resources.filter(({ id }) => memberIds.get(resource.id)?.includes(id))
-      if (members.length === 0) return modelRow(resource)
-      return { ...rowOf(resource, false), icon: ['folder', '📁'], members: members.map(modelRow) }
-    })
-  return askForRows(rows, ['plain', 'encrypted'])
+  const rows = resources.map((resource): ResourceRow => {
+    // Looking for members of each model would delay the dialog
+    if (resource.type === 'model') return modelRow(resource)
+    const memberIds = new Set(tab.getWorkflowFolderResources(resource.id).map(({ id }) => id))
+    const members = resources.filter(({ id }) => memberIds.has(id))
+    if (members.length === 0) return rowOf(resource, false)
+    return { ...rowOf(resource, false), icon: ['folder', '📁'], members: members.map(modelRow) }
+  })
+  const inFolders = new Set(rows.flatMap(({ members = [] }) => members.map(({ resource }) => resource)))
+  return askForRows(
+    rows.filter(({ resource }) => !inFolders.has(resource)),
+    ['plain', 'encrypted'],
+  )
 }
 
 function modelRow(resource: TabResource): ResourceRow {

@@ -27,9 +27,10 @@ export function resolveOfficialCameraStorageId(store: Pick<CameraStore, 'getCame
   const cameraKey = managedDependencyKey(firstFilledText(meta.officialCameraKey, wanted), 'camera')
   const base = `TVR_${packageKey}_${cameraKey}`.slice(0, 120)
   const candidates = Array.from({ length: maxCandidates }, (_, index) => (index === 0 ? base : `${base}_${index + 1}`))
-  const ids = [wanted, ...candidates]
   // The wanted id may have become free since, when the user deleted the other package's camera
-  return ids.find(isOwn) ?? ids.find(isFree) ?? `TVR_${Date.now().toString(36)}_${cameraKey}`
+  const ownId = isOwn(wanted) ? wanted : candidates.find(id => isOwn(id) || !store.getCamera(id))
+  if (ownId && isOwn(ownId)) return ownId
+  return [wanted, ...candidates].find(isFree) ?? `TVR_${Date.now().toString(36)}_${cameraKey}`
 }
 
 function isOfficialFraming(id: string): boolean {

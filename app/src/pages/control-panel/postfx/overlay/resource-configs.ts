@@ -12,13 +12,12 @@ import { coLightStore } from './co-light-store.ts'
  * id.
  */
 export async function applyOverlayConfigs(configs: readonly UnknownRecord[]): Promise<ImportedNames> {
-  const given = configs.filter(({ domain, data }) => domain === 'colorOverlay' && isRecord(data))
+  const given = configs.flatMap(({ domain, data }) => (domain === 'colorOverlay' && isRecord(data) ? [data] : []))
   if (given.length === 0) return noNames
   const ids = new Map<string, string>()
   await coLightStore.readPresets()
   const known: UnknownRecord[] = coLightStore.presets.map(preset => ({ ...preset }))
-  for (const { data } of given) {
-    const preset = { ...structuredClone(data as UnknownRecord) }
+  for (const preset of given) {
     const id = String(preset.id ?? '')
     if (id.startsWith('builtin_')) continue
     const existing = sameOverlay(known, preset)

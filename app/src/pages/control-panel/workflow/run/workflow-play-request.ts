@@ -49,7 +49,7 @@ export function workflowPlayRequest({
       const mayLackItems = inEffectUntilMs > 0 && script.steps.some(({ moduleId }) => moduleId === 'items')
       if (mayLackItems) await panel.getTab('items')?.refreshWorkflowItemScenes()
       // Before the clean-up, after which the stage has forgotten the last preset
-      if (existingItems === 'keep') Object.assign(show, await stage.readItems())
+      if (existingItems === 'keep') show.kept = await stage.readKeptScene()
       const turnsOffLighting = inEffectUntilMs === 0 && (await clearBefore(script, existingItems))
       runStart = { turnsOffLighting, inEffectUntilMs }
       return true
